@@ -38,8 +38,16 @@ struct Side {
   std::optional<std::uint32_t> rate{};
 };
 
+/// What feedback has told since the last judgement. What is sent arrives later, so a rate that has just grown tells
+/// nothing yet.
+struct Shortage {
+  std::uint64_t leastSent = UINT32_MAX, mostArrived = 0;
+  Clock::Time since{}, last{};
+};
+
 struct Measured {
   Side send{" sender"}, receive{""};
+  Shortage shortage{};
   ZarDelayDiffTracker delays{};
   ZarLossEventTracker losses{};
   std::optional<Clock::Time> firstPacket{}, lastCalculation{};
@@ -105,6 +113,27 @@ void measureRoundTrip(ZarAba& aba, const ZarRtcpAbaValues& values) {
   const std::uint32_t time = timestampNow(aba) - values.delay - values.timestamp;
   aba.measured.roundTripTime = time <= kMax24Bits ? time : 0;
   if (microseconds(aba.measured.roundTripTime) > kLongQueue) aba.measured.drainsUntil = aba.clock->now() + kDraining;
+}
+
+/// A queue that is full doesn't grow any more, as when a meeting begins beside an upload. It only shows in that for
+/// seconds less arrives than is sent.
+bool overflows(Measured& state, const ZarRtcpPsfbAfbAbafb& feedback, Clock::Time now) {
+  constexpr auto kSpacing = 3s, kRateWindow = 1s;
+  constexpr std::uint64_t kMostSound = 200'000;
+  auto& [leastSent, mostArrived, since, last] = state.shortage;
+  // After a gap of the line, which the rates still show.
+  if (now - std::exchange(last, now) > kRateWindow) state.shortage = {.since = now + kRateWindow, .last = now};
+  if (now < since) return false;
+  leastSent = std::min<std::uint64_t>(leastSent, state.sent);
+  mostArrived = std::max<std::uint64_t>(mostArrived, feedback.values.rate);
+  if (now - since < kSpacing) return false;
+  // Of packets as small as those of sound, what a far end doesn't count would look like a shortage.
+  const bool isShort = leastSent > kMostSound && mostArrived * 12 < leastSent * 11;
+  state.shortage = {.since = now, .last = now};
+  // Without loss the far end merely counts less of each packet, and on a short way there is no queue. All that is lost
+  // within a round trip counts as one loss.
+  return isShort && feedback.values.loss > UINT32_MAX / 1024 && microseconds(state.roundTripTime) > 100ms &&
+         abs(microseconds(feedback.averageDelayDifference)) < 10ms;
 }
 
 std::optional<ZarAbaFeedback> receive(ZarAba& aba, const ZarAbaPacket& packet, std::uint32_t receiveRate) {
@@ -199,6 +228,11 @@ void ZarAbaFeedbackReceived(ZarAba& aba, const ZarRtcpPsfbAfbAbafb& feedback) {
   const ZarAbaMeasurement measurement{values.rate, microseconds(feedback.averageDelayDifference),
                                       microseconds(feedback.averageArrivalDifference), aba.clock->now()};
   const bool decided = calculate(aba, side, measurement, values.loss);
+  if (overflows(aba.measured, feedback, measurement.time)) {
+    // A little less than arrives, and for long enough that the queue drains.
+    side.rate = std::min<std::uint64_t>(*side.rate, std::uint64_t{values.rate} * 9 / 10);
+    side.algorithm.lastDecision = measurement.time + 1s;
+  }
   ZAR_LOG(ZarAbaLog, Debug,
           decided ? "[%s]: ABA recL delDif %d us, arrDf %u us, rec rate %u, recABA rate %u, plocal ABArate %u, local "
                     "ABArate %u (unchng)"

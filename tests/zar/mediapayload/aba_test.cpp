@@ -243,4 +243,29 @@ TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
   EXPECT_EQ(ZarAbaGetSendRate(*aba), 150'000u) << "nothing is sent that the far end could report on";
 }
 
+TEST(Aba, AQueueThatIsFullFromTheBeginningShowsInWhatGetsLost) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  const auto aba = ZarAbaConstruct(clock, "", nullptr);
+  const auto afterFiveSeconds = [&](milliseconds roundTrip, std::uint32_t arrived, std::uint32_t loss = 1u << 27,
+                                    std::uint32_t firstSent = 600'000) {
+    ZarAbaReset(*aba);
+    for (auto end = clock->now() + 5s; clock->now() < end;) {
+      ZarRtpExtensionElements elements;
+      ZarAbaStampPacket(*aba, elements);
+      clock->advance(roundTrip);
+      ZarAbaNoteRates(*aba, end - clock->now() > 1s ? firstSent : 600'000, 1);
+      const ZarRtcpAbaValues values{.timestamp = elements.timing->sendTimestamp, .rate = arrived, .loss = loss};
+      ZarAbaFeedbackReceived(*aba, {0, 0, values, 0, 1000});
+    }
+    return ZarAbaGetSendRate(*aba);
+  };
+  EXPECT_EQ(afterFiveSeconds(250ms, 300'000), 270'000u);
+  EXPECT_EQ(afterFiveSeconds(1s, 300'000, 1u << 24), 270'000u) << "of all that a round trip loses, one loss is told";
+  EXPECT_EQ(afterFiveSeconds(250ms, 560'000), 100'000'000u) << "a little loss is no congestion";
+  EXPECT_EQ(afterFiveSeconds(250ms, 50'000, 1u << 27, 50'000), 100'000'000u) << "a camera has just been switched on";
+  EXPECT_EQ(afterFiveSeconds(50ms, 300'000), 100'000'000u) << "there is no queue";
+  EXPECT_EQ(afterFiveSeconds(250ms, 300'000, 0), 100'000'000u) << "the far end counts less of each packet";
+  EXPECT_EQ(afterFiveSeconds(250ms, 30'000, 1u << 27, 50'000), 100'000'000u) << "and of sound alone much less";
+}
+
 }  // namespace
