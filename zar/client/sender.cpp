@@ -276,5 +276,5 @@ void ZarClientSender::processReceiverReport(const ZarRtcpReportBlock& block) {
   const bool enabled = status_.enabled;
   guard.unlock();
   if (encoder) encoder->setLoss(block.fractionLost);
-  if (isVideo_ && enabled) ZarAbaLossReported(*services_->aba, block.fractionLost);
+  if (enabled) ZarAbaLossReported(*services_->aba, isVideo_ ? std::optional(block.fractionLost) : std::nullopt);
 }

@@ -270,16 +270,16 @@ void ZarAbaNoteRates(ZarAba& aba, std::uint32_t sent, std::uint32_t received) {
   if (now - state.lossJudged > 1s) state.mostSent = std::max(state.mostSent, sent);
 }
 
-void ZarAbaLossReported(ZarAba& aba, std::uint8_t fraction) {
+void ZarAbaLossReported(ZarAba& aba, std::optional<std::uint8_t> fraction) {
   const std::lock_guard guard(aba.lock);
   Measured& state = aba.measured;
   const Clock::Time now = aba.clock->now(), last = std::exchange(state.lossReported, now);
   // Where nobody else sends, only the reports that stayed away tell of a gap.
   if (state.received == 0 && last > Clock::Time{} && now - last > kGapReport) state.gapReported = Clock::Time::max();
   state.gapReported = std::min(state.gapReported, now + kGapReport);  // the line is there again, or always was
-  if (state.hasFeedback || now < state.feedbackDue.value_or(now)) return;
-  if (fraction >= kCongestedLoss && now < state.gapReported) return;
-  state.reportedLoss += fraction;
+  if (!fraction || state.hasFeedback || now < state.feedbackDue.value_or(now)) return;
+  if (*fraction >= kCongestedLoss && now < state.gapReported) return;
+  state.reportedLoss += *fraction;
   ++state.reports;
   if (now - state.lossJudged < kLossSpacing) return;
   state.lossJudged = now;

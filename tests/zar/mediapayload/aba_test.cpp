@@ -222,6 +222,11 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   EXPECT_EQ(report(230, 2'000'000, 25s, 0), std::nullopt) << "nobody else sends, but no report has come either";
 
   ZarAbaReset(*aba);
+  EXPECT_EQ(report(0, 2'000'000, 3s, 0), std::nullopt);
+  for (int i = 0; i < 4; ++i, clock->advance(5s)) ZarAbaLossReported(*aba, std::nullopt);
+  EXPECT_EQ(report(128, 2'000'000, 3s, 0), 900'000u) << "only the camera was off: there were reports on the sound";
+
+  ZarAbaReset(*aba);
   ZarRtpExtensionElements elements;
   ZarAbaStampPacket(*aba, elements);
   EXPECT_EQ(report(128, 2'000'000), std::nullopt) << "feedback is on its way";
