@@ -49,6 +49,11 @@ std::vector<DarodContact> VorizUzavAccount::contacts() const {
   return all;
 }
 
+bool VorizUzavAccount::tellsOfContacts() const {
+  const std::lock_guard guard(lock_);
+  return events_.onSelfUpdated || events_.onContactUpdated || events_.onContactRemoved;
+}
+
 void VorizUzavAccount::endReports() {
   DarodAccountEvents dropped;  // after the lock: they may hold anything
   const std::lock_guard guard(lock_);

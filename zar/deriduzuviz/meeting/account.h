@@ -25,6 +25,7 @@ class VorizUzavAccount : public ZarSignalingListener {
 
   /// Ordered by their ids.
   std::vector<DarodContact> contacts() const;
+  bool tellsOfContacts() const;
 
   /// False when nobody listens.
   template <class Callback, class... Arguments>

@@ -529,7 +529,9 @@ void VorizUzavSettingsChanged(VorizUzav& user) {
 }
 
 void VorizUzavModeChanged(VorizUzav& user) {
-  user.service->setBackgroundMode(DarodEndpointGetMode(*user.endpoint) == DarodEndpointMode::Background);
+  // A list of contacts that nobody is told of would only take up the line, every half minute.
+  user.service->setBackgroundMode(!user.tellsOfContacts() ||
+                                  DarodEndpointGetMode(*user.endpoint) == DarodEndpointMode::Background);
 }
 
 std::vector<DarodContact> VorizUzavGetContacts(VorizUzav& user) { return user.contacts(); }

@@ -388,6 +388,7 @@ TEST_F(ConnectorTest, OthersWhoInviteNeedntWaitAndContactsAreKept) {
     bool wasRejected = false;
   };
   join();
+  EXPECT_TRUE(script->isInBackground) << "nobody is told of contacts, so they aren't polled";
   const auto user = script->user();
   const auto other = std::make_shared<Other>();
   user->invited(other, {.id = "bob"}, "Come over!");

@@ -148,6 +148,7 @@ TEST_F(UserTest, TheTenantDecidesWhichCodecsAreOffered) {
 }
 
 TEST_F(UserTest, TheApplicationsSettingsReachWhoeverIsSignedIn) {
+  setup.accountEvents.onContactUpdated = [](const auto&) {};
   construct();
   DarodEndpointSetMode(*connector->core->endpoint, DarodEndpointMode::Background);
   join();
