@@ -44,6 +44,7 @@ Reply onBind(Locked& s, std::uint32_t id, const VCAP20BindUserRequest& request) 
   takeProfile(s->user.capabilities, request.UserProfile);
   if (!request.Challenge) return std::nullopt;
   setAlarm(s, s->link.bindAckLimit, kAcknowledgementLimit, [](Locked& later) {
+    if (goesOnUnbound(later)) return;
     ZAR_PORTAL_LOG(Error, "Bind user ack timer has expired.User Login will fail or user will be logged out.");
     failBind(later);
   });

@@ -293,6 +293,12 @@ bool countFailure(Locked& s, const char* why) {
   return true;
 }
 
+bool goesOnUnbound(Locked& s) {
+  if (s->state != State::InConference) return false;
+  ZAR_PORTAL_LOG(Warning, "The user isn't bound, but in a call. Restart epclient after call ends.");
+  return s->link.restartsAfterCall = true;
+}
+
 void abandonLink(Locked& s) {
   Link& link = s->link;
   ++link.number;

@@ -23,6 +23,7 @@ void awaitBind(Locked& s) {
   s->link.isBound = false;
   if (s->link.bindLimit.isSet) return;
   setAlarm(s, s->link.bindLimit, kBindLimit, [](Locked& later) {
+    if (goesOnUnbound(later)) return;
     ZAR_PORTAL_LOG(Error, "Bind request not recieved. Timer expired!. We will logout the user");
     loseSession(later, Lost::NotBound);
   });

@@ -292,6 +292,8 @@ enum class RestartReason { NoCommunication = 100, NetworkInterfaceChanged, Direc
 const std::string& locationTag(Locked& s);
 void startLink(Locked& s);
 void restartLink(Locked& s, RestartReason reason);
+/// True in a conference: it goes on while a restarted manager binds everybody, and the link is made anew after it.
+bool goesOnUnbound(Locked& s);
 /// Nothing that its client reports counts from now on, and its timers stop.
 void abandonLink(Locked& s);
 /// Takes leave of the endpoint manager, and waits a moment for its answer.

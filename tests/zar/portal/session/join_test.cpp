@@ -265,6 +265,27 @@ TEST_F(Join, AResetDuringACallWaitsForItsEnd) {
   enter();
 }
 
+TEST_F(Join, AManagerThatIsSlowToBindAgainEndsNoCall) {
+  using Bind = ConferencePortal::Conduct::Bind;
+  int links = 1;
+  for (const auto& [bind, last] :
+       {std::pair{Bind::Never, "Wait for BIND"}, {Bind::Unacknowledged, "The challenge was answered"}}) {
+    enter();
+    portal.change([bind = bind](auto& conduct) { conduct.bind = bind; });
+    const StackLog log;
+    const auto logs = [&](auto text) { return eventually([&] { return log.text().find(text) != std::string::npos; }); };
+    portal.manager().forgetEndpoints();  // as by a restart, after which it has everybody to bind
+    clock->runOut(10s);
+    ASSERT_TRUE(logs(last));
+    clock->runOut(30s);
+    ASSERT_TRUE(logs("epclient after call ends"));
+    portal.change([](auto& conduct) { conduct.bind = Bind::Normal; });
+    EXPECT_TRUE(ZarPortalSessionLeave(*session));
+    EXPECT_EQ(heard->await("connectivity 0", ++links), "connectivity 0");
+  }
+  EXPECT_THAT(heard->lines("lost"), IsEmpty());
+}
+
 TEST_F(Join, AResetDuringACallThatTheNetworkEndsIsNotForgotten) {
   enter();
   resetByManager();
