@@ -4,6 +4,7 @@
 #include <spdlog/logger.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/rotating_file_sink.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -96,6 +97,14 @@ void hideFile(const fs::path& file, std::error_code& failure) {
   fs::permissions(file, fs::perms::group_all | fs::perms::others_all, remove | nofollow, failure);
 }
 
+/// An application holds a lock on its log as long as that is open.
+bool isInUse(const fs::path& dated) {
+  const int file = open(dated.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool isLocked = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (file >= 0) close(file);
+  return isLocked;
+}
+
 std::string dateAndTime() {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
@@ -120,8 +129,10 @@ fs::path makeLogFile(const fs::path& folder, const std::string& baseName, unsign
   std::sort(dated.begin(), dated.end());
   const std::size_t mayStay = std::max(keepCount, 1u) - 1;
   const std::size_t tooMany = dated.size() - std::min(dated.size(), mayStay);
-  for (std::size_t i = 0; i < dated.size(); ++i)
-    forWholeLog(dated[i], i < tooMany ? removeFile : hideFile);  // earlier versions let everybody read them
+  for (std::size_t i = 0; i < dated.size(); ++i) {
+    const bool isOld = i < tooMany && !isInUse(dated[i]);
+    forWholeLog(dated[i], isOld ? removeFile : hideFile);  // earlier versions let everybody read them
+  }
 
   const auto end = std::chrono::steady_clock::now() + kTimeToFindAName;
   for (fs::path path, taken;; std::this_thread::sleep_for(std::chrono::milliseconds(20))) {
@@ -214,6 +225,7 @@ bool ConferenceLogger::setup(const char* folder, const char* baseName, unsigned 
   };
   events.after_open = [](const std::string&, std::FILE* file) {
     platform::setCloseOnExec(fileno(file));
+    flock(fileno(file), LOCK_EX | LOCK_NB);  // on NFS a file that is only written to gets no shared one
     isFileOpen = true;
   };
   const std::size_t largest = maxFileSize > 0 ? maxFileSize : std::numeric_limits<std::size_t>::max();

@@ -32,9 +32,9 @@ class ConferenceLogger {
   static void setThreshold(int channel, int threshold) noexcept;
 
   /// Opens "<baseName>YYYYMMDD_HHMMSS.log" in `folder`, which must exist, and deletes the oldest such files so that
-  /// `keepCount` remain with the new one (0 counts as 1). A `maxFileSize` of 0 is no limit. Only this user can read
-  /// them. False when a log is open already (it stays) or when the file cannot be created; the reason then stands on
-  /// the standard error stream.
+  /// `keepCount` remain with the new one (0 counts as 1), and those of applications that still run. A `maxFileSize` of
+  /// 0 is no limit. Only this user can read them. False when a log is open already (it stays) or when the file cannot
+  /// be created; the reason then stands on the standard error stream.
   static bool setup(const char* folder, const char* baseName, unsigned keepCount, unsigned maxFileSize,
                     unsigned maxRotatedFiles) noexcept;
   static void shutdown() noexcept;

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <climits>
@@ -192,6 +194,30 @@ TEST_F(Log, ASecondSetUpWithinTheSameSecondOpensAFileOfItsOwn) {
   rotation.join();
   EXPECT_FALSE(fs::exists(first));
   EXPECT_EQ(names(folder.path()).size(), 2u);
+}
+
+TEST_F(Log, LeavesTheLogOfAnApplicationThatStillRuns) {
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t other = fork();
+  if (other == 0) {
+    setup("KtLite_", 1);
+    KT_LOG(logLevel::Info, "what the other one does");
+    (void)!write(ready[1], "", 1);
+    for (;;) pause();
+  }
+  char sign;
+  ASSERT_EQ(read(ready[0], &sign, 1), 1);
+  const fs::path othersLog = *fs::directory_iterator(folder.path());
+  ASSERT_TRUE(setup("KtLite_", 1));
+  EXPECT_TRUE(fs::exists(othersLog));
+  ConferenceLogger::shutdown();
+
+  kill(other, SIGKILL);
+  waitpid(other, nullptr, 0);
+  ASSERT_TRUE(setup("KtLite_", 1));
+  EXPECT_FALSE(fs::exists(othersLog));
+  for (const int end : ready) close(end);
 }
 
 TEST_F(Log, OddBaseNamesAreTakenLiterallyOrRefused) {
