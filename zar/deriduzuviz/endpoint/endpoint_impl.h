@@ -68,7 +68,7 @@ struct DarodEndpoint final : DarodDeviceHost, std::enable_shared_from_this<Darod
 
   ZarWorker reports{"DarodReports"};
   ZarWorker tasks{"DarodTasks"};
-  ZarWorker levels{"DarodLevels", 1000};
+  ZarWorker levels{"DarodLevels", 10};  ///< more are dropped, so that a slow application's meter doesn't lag behind
   /// Entered for calls to the application that aren't made on these workers' threads.
   const std::shared_ptr<ZarCallbackGate> applicationGate = std::make_shared<ZarCallbackGate>();
   std::atomic<bool> hasView = false, hasRemoteEnergyListener = false;

@@ -201,6 +201,26 @@ TEST(Energy, OfAParticipantsMicrophoneIsToldWithoutAView) {
   EXPECT_THAT(heard.take(1), ElementsAre("Bob microphone -20"));
 }
 
+TEST(Energy, IsDroppedWhenItComesFasterThanItIsTaken) {
+  std::atomic<int> samples = 0, energy = 0;
+  Desk desk;
+  const auto room = ScriptedRoom::join(desk);
+  const auto bob = room->admit("Bob");
+  const auto source = bob.add(ZAR_SOURCETYPE_InteractiveAudio, "microphone");
+  const auto say = [&](float volume) { bob.send(*source, ZarAudioFrameOf(std::vector<float>(960, volume), 48000, 1)); };
+  std::promise<void> drawn;
+  DarodEndpointRegisterRemoteMicrophoneEnergyListener(
+      *desk.endpoint, [&, isDrawn = drawn.get_future().share()](const auto&, const auto&, int level) {
+        isDrawn.wait();
+        energy = level;
+        ++samples;
+      });
+  for (int i = 0; i < 100; ++i) say(0.1f);
+  drawn.set_value();
+  EXPECT_TRUE(waitFor([&] { return say(0.01f), energy == -40; }));
+  EXPECT_LT(samples, 50) << "a meter would lag behind";
+}
+
 TEST(VirtualManager, TakesThePlaceOfThePlatformsAndHearsOfTheMode) {
   Journal told;
   Desk desk({.virtualDevices = DarodVirtualManager{
