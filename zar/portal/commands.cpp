@@ -19,6 +19,8 @@ void logOutAfter(Locked& s, Status status) {
     ZAR_PORTAL_LOG(Error, "Logging out user due to Invalid Authentication");
     loseSession(s, ZarPortalLostReason::InvalidAuthentication);
   } else if (status == Status::WebProxyAuthenticationFailed || status == Status::WebProxySchemeUnknown) {
+    // A conference has its own connections, and the proxy says nothing about the user's rights.
+    if (s->state == State::InConference) return;
     ZAR_PORTAL_LOG(Error, "Logging out user due to Invalid WebProxy Authentication");
     loseSession(s, ZarPortalLostReason::InvalidWebProxyAuthentication);
   }

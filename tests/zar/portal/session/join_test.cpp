@@ -328,6 +328,11 @@ TEST(Sessions, AskARefusingProxyOnceMoreAndAreLostAtItsSecondRefusal) {
 
   relenting = nullptr;
   forgetUs();
+  ZarPortalSessionGetEntityDetails(*t.session, {.entityId = t.room}, false,
+                                   [&](Status status, const auto&) { t.heard->note("asked " + numberOf(status)); });
+  EXPECT_EQ(t.heard->await("asked"), "asked 1047");
+  t.settle();
+  EXPECT_EQ(t.state(), State::InConference);
   t.startJoin();
   EXPECT_EQ(t.heard->await("joined", 2), "joined 1047");
   EXPECT_EQ(t.heard->await("lost"), "lost 15");
