@@ -32,8 +32,9 @@ namespace ovra5 {
 /// engine keeps no reference: a renderer that the application doesn't keep is gone, and its signals with it.
 ///
 /// Handlers that are connected while the renderer is being handed over first receive the present rectangle, name and
-/// states, and then every change. They run on threads of the engine, frames possibly at the same time as the others,
-/// and may call any operation. A slow frame handler holds up the pictures of all views.
+/// states, and then every change; of rectangles that change while a handler is busy, the latest. They run on threads of
+/// the engine, frames possibly at the same time as the others, and may call any operation. A slow frame handler holds
+/// up the pictures of all views.
 class KTLITE_API IVideoRenderer {
  public:
   virtual ~IVideoRenderer() = default;

@@ -45,7 +45,15 @@ void VideoRenderer::start(const std::shared_ptr<ApplicationCallQueue>& calls) {
   view_->observeDisposed().subscribe(subscriptions_, later([](VideoRenderer& self, bool isDisposed) {
                                        if (isDisposed) self.dispose();
                                      }));
-  bind(view_->observeRect(), &Signals::rect);
+  // While the application's window is dragged, they come faster than a slow handler takes them. Only the latest counts.
+  const auto isRectWaiting = std::make_shared<std::atomic<bool>>(false);
+  const auto tellRect = later([isRectWaiting](VideoRenderer& self, const KtLayoutRect_tag&) {
+    *isRectWaiting = false;
+    self.signals_->rect(self.getRect());
+  });
+  view_->observeRect().subscribe(subscriptions_, [isRectWaiting, tellRect](const KtLayoutRect_tag& rect) {
+    if (!isRectWaiting->exchange(true)) tellRect(rect);
+  });
   view_->observeFrame().subscribe(subscriptions_, [calls, weak](const Image& image) {
     calls->callNow([&] {  // the pixels can't wait
       if (const auto self = weak.lock()) self->handOver(image);

@@ -89,6 +89,10 @@ TEST_F(VideoRendererTest, PassesChangesOnOnce) {
   EXPECT_EQ(renderer->getDisplayName(), "Ich");
   EXPECT_TRUE(renderer->isOccupant() && renderer->isMarked());
 
+  // While the application's window is dragged, its handler may be slower than the layout.
+  for (int x = 1; x <= 100; ++x) view->setRect({double(x), 2, 3, 4});
+  EXPECT_THAT(takeEvents(), ElementsAre("rect 100 3"));
+
   renderer->setRendered(false);
   EXPECT_THAT(takeEvents(), ElementsAre("rect 0 0"));
   EXPECT_FALSE(renderer->isRendered());
