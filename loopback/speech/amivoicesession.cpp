@@ -2,6 +2,7 @@
 
 #include "loopback/json.h"
 #include "loopback/speech/session.h"
+#include "loopback/speech/speexreader.h"
 #include "loopback/speech/tonedetector.h"
 
 namespace loopback {
@@ -44,8 +45,10 @@ class AmiVoiceSession final : public RecognitionSession {
       answers.push_back("e");
       isFeeding_ = false;
     } else {
-      soundBytes += message.size() - 1;
-      for (const int pitch : tones_.feed(message.substr(1))) addSentence(answers, pitch);
+      const auto sound = sound_.take(message.substr(1));
+      if (!sound) return {"p can't feed audio data to recognizer server"};
+      soundBytes += sound->size();
+      for (const int pitch : tones_.feed(*sound)) addSentence(answers, pitch);
     }
     return answers;
   }
@@ -60,7 +63,7 @@ class AmiVoiceSession final : public RecognitionSession {
 
   std::string begin(const std::vector<std::string>& words) {
     if (isFeeding_ || words.size() < 3) return "s received an invalid command";
-    if (words[1] != "lsb16k") return "s received unsupported audio format";
+    if (words[1] != "16k") return "s received unsupported audio format";
     if (words[2] != "-a-general") return "s can't find the engine";
     std::string key;
     for (std::size_t i = 3; i < words.size(); ++i) {
@@ -76,6 +79,7 @@ class AmiVoiceSession final : public RecognitionSession {
 
   const std::function<bool(const std::string&)> isGoodKey_;
   bool isFeeding_ = false;
+  SpeexReader sound_;
   ToneDetector tones_;
 };
 

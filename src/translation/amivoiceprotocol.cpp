@@ -5,11 +5,12 @@
 #include "base/log/log.h"
 #include "src/meetingservice/speechrequests.h"
 #include "src/translation/protocol.h"
+#include "src/translation/speexstream.h"
 
 namespace ovra5::translation {
 namespace {
 
-constexpr char kAudioFormat[] = "lsb16k";
+constexpr char kAudioFormat[] = "16k";  // of a stream that names its codec itself
 /// The texts that it gives for noise and pauses.
 constexpr std::string_view kNoSentences[] = {"", "。", "_", "_br", "_on"};
 
@@ -33,8 +34,8 @@ Frame startCommand(const AmiVoiceInfo& info) {
   return frame;
 }
 
-Frame sound(std::string_view block) {
-  return block.empty() ? Frame{Frame::Text, "e"} : Frame{Frame::Binary, "p" + std::string(block)};
+Frame sound(const std::shared_ptr<SpeexStream>& stream, std::string_view block) {
+  return block.empty() ? Frame{Frame::Text, "e"} : Frame{Frame::Binary, "p" + stream->add(block)};
 }
 
 RecognitionEvent readResult(std::string_view body) {
@@ -81,7 +82,9 @@ ConnectionSetup amiVoiceSetup(const AmiVoiceInfo& info) {
   KT_LOG(logLevel::Debug, "[translation] amiConnect httpServerName     : [%s]", info.dsrServerUri.c_str());
   KT_LOG(logLevel::Debug, "[translation] amiConnect terminalId         : [%s]", info.clientId.c_str());
   KT_LOG(logLevel::Debug, "[translation] amiConnect password is empty  : %d", info.clientPassword.empty());
-  return {.address = *origin + "/v1/", .firstFrames = {startCommand(info)}, .sound = sound};
+  return {.address = *origin + "/v1/",
+          .firstFrames = {startCommand(info)},
+          .sound = std::bind_front(sound, std::make_shared<SpeexStream>())};
 }
 
 }  // namespace ovra5::translation

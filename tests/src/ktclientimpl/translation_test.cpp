@@ -551,7 +551,7 @@ TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   ASSERT_TRUE(awaitOpenConnections(0));
 
   speaker->muteTranslationMicrophone(false);
-  microphones->play(300, 250ms);
+  microphones->play(300, 60ms);
   speaker->muteTranslationMicrophone(true);
   expectSentence(from.mCode + " 300 = ");
   ASSERT_TRUE(awaitOpenConnections(0));
@@ -568,7 +568,7 @@ TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   microphones->play(0, 50ms, "other");  // half a block, which only the stop sends
   stop();
   ASSERT_TRUE(awaitOpenConnections(0));
-  EXPECT_EQ(soundBytes(), kBlockSize * 23);
+  EXPECT_EQ(soundBytes() / kBlockSize, 21u);
 }
 
 TEST_P(RecognitionTest, ASlowServiceIsWaitedForWhileMutedAndHoldsUpNobodyAfterwards) {

@@ -57,7 +57,7 @@ TEST(AmiVoiceProtocolTest, NoSettingChangesTheCommand) {
   const auto setup = amiVoiceSetup(kAmiVoice);
   EXPECT_EQ(setup.address, "wss://ami.invalid/v1/");
   EXPECT_EQ(std::string(setup.firstFrames.at(0).payload),
-            R"(s lsb16k engine authorization="pass word" profileWords=word)");
+            R"(s 16k engine authorization="pass word" profileWords=word)");
   const std::function<void(AmiVoiceInfo&)> faults[] = {
       [](auto& info) { info.speechServerAddress = ""; }, [](auto& info) { info.speechServerAddress = "a@b"; },
       [](auto& info) { info.dsrServerUri = ""; },        [](auto& info) { info.gramFileName = ""; },
@@ -69,6 +69,13 @@ TEST(AmiVoiceProtocolTest, NoSettingChangesTheCommand) {
     spoil(info);
     EXPECT_EQ(reasonOf([&] { amiVoiceSetup(info); }), 800000) << &spoil - faults;
   }
+}
+
+TEST(AmiVoiceProtocolTest, SoundTakesAnEighthOfItsSamples) {
+  const auto sound = amiVoiceSetup(kAmiVoice).sound;
+  std::size_t size = 0;
+  for (int block = 0; block < 10; ++block) size += sound(std::string(3200, 1)).payload.size();
+  EXPECT_LT(size, 4500u);
 }
 
 TEST(AmiVoiceProtocolTest, NoiseIsNoSentence) {
@@ -141,6 +148,9 @@ TEST(LoopbackSpeechTest, RefusesWhatTheProtocolsForbid) {
     EXPECT_THAT(talk, testing::ThrowsMessage<loopback::RecognitionSession::Violation>(testing::StrEq(rule)));
   }
   EXPECT_THAT(loopback::amiVoiceSession({})->take("p00", false), testing::ElementsAre(testing::StartsWith("p ")));
+  const auto amiVoice = loopback::amiVoiceSession([](const auto&) { return true; });
+  EXPECT_THAT(amiVoice->take("s 16k -a-general authorization=key", true), testing::ElementsAre("s"));
+  EXPECT_THAT(amiVoice->take("p" + std::string(3200, 0), false), testing::ElementsAre(testing::StartsWith("p ")));
 }
 
 }  // namespace
