@@ -32,7 +32,8 @@ ZarFrameTimes timesOf(const v4l2_buffer& buffer) {
   ZarFrameTimes times = ZarFrameTimes::now();
   if ((buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) != V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC) return times;
   const auto age = times.elapsed - (buffer.timestamp.tv_sec * 1s + buffer.timestamp.tv_usec * 1us);
-  if (age > 0s && age < 1s) times = {times.elapsed - age, *times.timestamp - age};
+  // For a slow encoder frames wait for seconds. One that seems older has its time from another clock.
+  if (age > 0s && age < 5s) times = {times.elapsed - age, *times.timestamp - age};
   return times;
 }
 

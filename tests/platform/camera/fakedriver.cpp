@@ -281,7 +281,7 @@ int FakeCamera::dequeue(v4l2_buffer& buffer) {
   queued_.pop_front();
   buffer.bytesused = bytes.size();
   buffer.flags = flags;
-  const auto taken = std::chrono::steady_clock::now().time_since_epoch() - kAge;
+  const auto taken = std::chrono::steady_clock::now().time_since_epoch() - model_.age;
   buffer.timestamp = {taken / std::chrono::seconds(1), taken % std::chrono::seconds(1) / std::chrono::microseconds(1)};
   return pwrite(memory_, bytes.data(), bytes.size(), buffer.index * kBufferSize) < 0 ? EIO : 0;
 }

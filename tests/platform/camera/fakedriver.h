@@ -26,13 +26,13 @@ struct FakeCameraModel {
   std::optional<v4l2_frmsize_stepwise> anySize{};  ///< what it lists in place of its modes' sizes
   std::optional<Mode> insistsOn{};                 ///< its answer to any format
   std::map<std::uint32_t, v4l2_queryctrl> controls{};
+  std::chrono::milliseconds age{100};  ///< of a frame when it is read
 };
 
 /// Plugged in while it lives. A call that a real driver would refuse fails the test. Every third call is interrupted.
 class FakeCamera {
  public:
-  static constexpr std::uint32_t kPadding = 32;          ///< after each row
-  static constexpr std::chrono::milliseconds kAge{100};  ///< of a frame when it is read
+  static constexpr std::uint32_t kPadding = 32;  ///< after each row
 
   FakeCamera(std::filesystem::path node, FakeCameraModel model);
   ~FakeCamera();

@@ -139,7 +139,7 @@ TEST_F(V4l2, BelievesTheDriversAnswerAndDropsWhatIsDamaged) {
 TEST_F(V4l2, AFrameHasTheTimeAtWhichItWasTaken) {
   std::atomic<bool> isBackdated = false;
   const auto onFrame = [&](const ZarVideoFrame& frame) {
-    isBackdated = isBackdated || ZarFrameTimes::now().elapsed - frame.times.elapsed >= FakeCamera::kAge;
+    isBackdated = isBackdated || ZarFrameTimes::now().elapsed - frame.times.elapsed >= kWebcam.age;
   };
   const auto capture = plugIn()->start({{1280, 720}, k30}, onFrame, {});
   driver->capture({1}, V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC);
@@ -156,7 +156,7 @@ TEST_F(V4l2, WhoIsLateGetsTheLatestFrame) {
     isReading.set_value();
     areWaiting.get_future().wait();
   };
-  const auto capture = plugIn()->start({{1280, 720}, k30}, onFrame, {});
+  const auto capture = plugIn({.modes = kWebcam.modes, .age = 3s})->start({{1280, 720}, k30}, onFrame, {});
   for (std::uint8_t number = 1; number <= 4; ++number) {
     driver->capture({number}, V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC);
     if (number == 1) isReading.get_future().wait();
