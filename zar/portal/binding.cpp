@@ -63,6 +63,7 @@ void onBindResult(Locked& s, bool isBound) {
   }
   ZAR_PORTAL_LOG(Info, "Endpoint is bound.");
   s->link.isBound = true;
+  s->link.restartsAfterCall = false;  // a late bind is as good as a new link
   changeState(s, Event::Bound, ZarPortalConnectivity::Connected);
   if (s->phase == LoginPhase::Linking) {
     s->phase = LoginPhase::Finishing;

@@ -268,9 +268,10 @@ TEST_F(Join, AResetDuringACallWaitsForItsEnd) {
 TEST_F(Join, AManagerThatIsSlowToBindAgainEndsNoCall) {
   using Bind = ConferencePortal::Conduct::Bind;
   int links = 1;
-  for (const auto& [bind, last] :
-       {std::pair{Bind::Never, "Wait for BIND"}, {Bind::Unacknowledged, "The challenge was answered"}}) {
-    enter();
+  for (const auto& [bind, last, bindsLate] : {std::tuple{Bind::Never, "Wait for BIND", true},
+                                              {Bind::Never, "Wait for BIND", false},
+                                              {Bind::Unacknowledged, "The challenge was answered", false}}) {
+    enter();  // also at once after a call in which the bind came late
     portal.change([bind = bind](auto& conduct) { conduct.bind = bind; });
     const StackLog log;
     const auto logs = [&](auto text) { return eventually([&] { return log.text().find(text) != std::string::npos; }); };
@@ -280,8 +281,13 @@ TEST_F(Join, AManagerThatIsSlowToBindAgainEndsNoCall) {
     clock->runOut(30s);
     ASSERT_TRUE(logs("epclient after call ends"));
     portal.change([](auto& conduct) { conduct.bind = Bind::Normal; });
+    if (bindsLate) {
+      portal.manager().forgetEndpoints();
+      clock->runOut(10s);
+      ASSERT_TRUE(logs("Endpoint is bound"));
+    }
     EXPECT_TRUE(ZarPortalSessionLeave(*session));
-    EXPECT_EQ(heard->await("connectivity 0", ++links), "connectivity 0");
+    EXPECT_EQ(heard->await("connectivity 0", links += !bindsLate), "connectivity 0");
   }
   EXPECT_THAT(heard->lines("lost"), IsEmpty());
 }
