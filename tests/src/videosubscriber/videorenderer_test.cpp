@@ -92,6 +92,14 @@ TEST_F(VideoRendererTest, PassesChangesOnOnce) {
   // While the application's window is dragged, its handler may be slower than the layout.
   for (int x = 1; x <= 100; ++x) view->setRect({double(x), 2, 3, 4});
   EXPECT_THAT(takeEvents(), ElementsAre("rect 100 3"));
+  // The handler may itself cause the next change, and fail.
+  renderer->connectRectSignal([&](const KtLayoutRect_tag& rect) {
+    if (rect.x != 7) return;
+    view->setRect({8, 2, 3, 4});
+    throw std::runtime_error("the application stumbles");
+  });
+  view->setRect({7, 2, 3, 4});
+  EXPECT_THAT(takeEvents(), ElementsAre("rect 7 3", "rect 8 3"));
 
   renderer->setRendered(false);
   EXPECT_THAT(takeEvents(), ElementsAre("rect 0 0"));
