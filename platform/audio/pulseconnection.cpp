@@ -1,5 +1,7 @@
 #include "platform/audio/pulseconnection.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr pa_usec_t kLongestWait = 5 * PA_USEC_PER_SEC;
@@ -121,10 +123,12 @@ std::optional<Devices> ZarPulseConnection::list(Kind kind) {
       !finish(kind == Kind::Source ? pa_context_get_source_info_list(context_, addSource, &devices)
                                    : pa_context_get_sink_info_list(context_, addSink, &devices)))
     return std::nullopt;
-  const std::string& chosen = kind == Kind::Source ? defaults.source : defaults.sink;
-  for (Device& device : devices) device.isDefault = device.name == chosen;
-  // What a speaker plays isn't listed, and the first microphone stands in for it.
-  if (kind == Kind::Source && chosen.ends_with(".monitor") && !devices.empty()) devices.front().isDefault = true;
+  // What a speaker plays isn't listed. The microphone that was the default before stays, or the first one stands in.
+  if (!defaults.source.ends_with(".monitor"))
+    microphone_ = defaults.source;
+  else if (kind == Kind::Source && !devices.empty() && !std::ranges::count(devices, microphone_, &Device::name))
+    microphone_ = devices.front().name;
+  for (Device& device : devices) device.isDefault = device.name == (kind == Kind::Source ? microphone_ : defaults.sink);
   return devices;
 }
 

@@ -70,4 +70,5 @@ class ZarPulseConnection {
   pa_threaded_mainloop* loop_ = nullptr;
   pa_context* context_ = nullptr;
   std::vector<std::weak_ptr<ZarWaiter>> watchers_;
+  std::string microphone_;  ///< the default
 };

@@ -118,6 +118,12 @@ TEST(RealSoundServer, NamesItsDefaultsFirst) {
   EXPECT_THAT(speakers.next(3), ElementsAre("added room", "added speaker", "default room"));
   DeviceEvents<ZarAudioCapturer> microphones{*managers.microphones, &ZarAudioCapturer::id};
   EXPECT_THAT(microphones.next(2), ElementsAre("added mic", "default mic")) << "what a speaker plays is no microphone";
+  for (const std::string name : {"second", "third"}) {
+    server.control({"load-module", "module-null-source", "source_name=" + name});
+    server.control({"set-default-source", name});
+    EXPECT_THAT(microphones.next(2), ElementsAre("added " + name, "default " + name));
+    server.control({"set-default-source", "room.monitor"});  // the meeting's microphone stays
+  }
 }
 
 TEST_F(RealSound, TheServerMayTakeADeviceAwayForAWhileAndBoostOne) {
