@@ -1,8 +1,6 @@
 #include "src/translation/speexstream.h"
 
-#include <algorithm>
 #include <array>
-#include <utility>
 
 #include <speex/speex.h>
 #include <speex/speex_header.h>
@@ -35,12 +33,11 @@ SpeexStream::~SpeexStream() { ogg_stream_clear(&stream_); }
 
 std::string SpeexStream::add(std::string_view block) {
   auto pages = takePages();
-  // Less than a whole block is the last for now. Behind it, a silent frame brings out the 14 ms that the codec holds.
-  for (bool isLast = block.size() < kBlockSize; !block.empty() || std::exchange(isLast, false);) {
-    std::array<std::int16_t, kFrameSamples> samples{};
-    block.remove_prefix(block.copy(reinterpret_cast<char*>(samples.data()), sizeof samples));
+  std::array<std::int16_t, kBlockSize / sizeof(std::int16_t)> samples{};
+  block.copy(reinterpret_cast<char*>(samples.data()), sizeof samples);
+  for (auto next = samples.begin(); next != samples.end();) {
     std::array<float, kFrameSamples> frame;
-    std::ranges::transform(samples, frame.begin(), ZarSampleToFloat);
+    for (float& sample : frame) sample = ZarSampleToFloat(*next++);
     std::array<std::uint8_t, 200> packet;
     position_ += kFrameSamples;
     put(packet.data(), compressor_->compress(frame, packet));

@@ -18,8 +18,8 @@ class SpeexStream {
   SpeexStream();
   ~SpeexStream();
 
-  /// The page for these samples, behind those that begin the stream if it is the first. Silence follows less than a
-  /// whole block.
+  /// The page for these samples, behind those that begin the stream if it is the first. Silence fills up a block that
+  /// isn't whole, and so brings out what the codec holds back.
   std::string add(std::string_view block);
 
  private:

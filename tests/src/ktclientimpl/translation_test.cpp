@@ -568,7 +568,7 @@ TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   microphones->play(0, 50ms, "other");  // half a block, which only the stop sends
   stop();
   ASSERT_TRUE(awaitOpenConnections(0));
-  EXPECT_EQ(soundBytes() / kBlockSize, 21u);
+  EXPECT_EQ((soundBytes() + kBlockSize - 1) / kBlockSize, 22u);
 }
 
 TEST_P(RecognitionTest, ASlowServiceIsWaitedForWhileMutedAndHoldsUpNobodyAfterwards) {
