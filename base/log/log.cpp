@@ -99,7 +99,7 @@ void hideFile(const fs::path& file, std::error_code& failure) {
 
 /// An application holds a lock on its log as long as that is open.
 bool isInUse(const fs::path& dated) {
-  const int file = open(dated.c_str(), O_RDONLY | O_CLOEXEC);
+  const int file = open(dated.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
   const bool isLocked = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
   if (file >= 0) close(file);
   return isLocked;
