@@ -70,7 +70,7 @@ void ZarCmcpClientMemberAbort(ZarCmcpClientMember& member);
 /// `content` is markup (see xml::isContent). The source defaults to the member's own name; no destination is everybody.
 bool ZarCmcpClientMemberSendGenericCommand(ZarCmcpClientMember& member, ZarCmcpGenericCommand command);
 
-// What the member wants to receive. Each says whether it was sent; the server's answer is not reported.
+// What the member wants to receive. Each is false when it couldn't be sent; the server's answer is not reported.
 
 bool ZarCmcpClientMemberShowSource(ZarCmcpClientMember& member, const std::string& sourceId,
                                    const std::optional<ZarShowRequest>& show);

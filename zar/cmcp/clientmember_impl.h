@@ -30,7 +30,7 @@ struct ZarCmcpClientMember final : ZarCmcpDialog<ZarCmcpClientMember> {
   ZarCmcpResult handle(Event event, Details details = kPeerLost);
 
   /// Sends what the member wants to receive. It replaces an earlier wish about the same subject, and is kept until the
-  /// server has answered. After a server's error it is sent again some times. False when it wasn't sent.
+  /// server has answered. After a server's error it is sent again some times. False when it couldn't be sent.
   /// What is shown already isn't asked for again: whenever a view comes, goes or changes its size, the callers hear of
   /// all others anew. And a picture's size changes at most twice a second, since a window that is dragged, or fills
   /// with views, passes through many.

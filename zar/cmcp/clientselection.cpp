@@ -41,7 +41,7 @@ bool ZarCmcpClientMember::ask(const std::string& subject, Wish wish) {
     const auto* const show = std::get_if<ZarCmcpConferenceShow>(&wish);
     if (!show || show->state != ZarCmcpStreamState::on) {
       shown.erase(subject);
-    } else if (const auto [known, isNew] = shown.try_emplace(subject, *show); !isNew) {
+    } else if (const auto [known, isNew] = shown.try_emplace(subject, Shown{*show, {}}); !isNew) {
       const auto before = std::exchange(known->second.wanted, *show);
       if (before == *show) return true;
       if (before.params) due = known->second.sent + kSizePeriod;

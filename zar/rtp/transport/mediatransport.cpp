@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <deque>
+#include <functional>
 #include <map>
 
 #include "base/bytes/random.h"
@@ -409,7 +410,7 @@ class Transport final : public ZarMediaTransport,
 
   /// To the first candidate that a socket of this component can reach; first of all to the far end's default.
   std::optional<ZarIceAgent::Selection> firstRoute(std::vector<ZarCandidate> candidates, int component) const {
-    std::ranges::stable_partition(candidates, &ZarCandidate::isDefault);
+    std::stable_partition(candidates.begin(), candidates.end(), std::mem_fn(&ZarCandidate::isDefault));
     for (const ZarCandidate& remote : candidates)
       for (const auto& [number, socket] : sockets_)
         if (socket.base->component() == component && ZarIceCandidatesFit(socket.candidate, remote))
