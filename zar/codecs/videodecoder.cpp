@@ -1,4 +1,4 @@
-#include <atomic>
+#include <algorithm>
 #include <deque>
 #include <mutex>
 
@@ -21,7 +21,8 @@ namespace {
 constexpr std::size_t kMostWaitingFrames = 64, kMostWaitingBytes = 16 << 20;
 
 // When the first of so many frames has waited for so long, the processor is too slow for the stream, and the pictures
-// would lag ever further behind the sound. The number spares a share, which has few frames and large key frames.
+// would lag ever further behind the sound. A key frame is asked for, which takes the place of all that wait. The number
+// spares a share, which has few frames and large key frames.
 constexpr std::size_t kFewestLateFrames = 15;
 constexpr auto kMostLateness = 1s;
 
@@ -69,6 +70,11 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   }
 
  private:
+  struct Waiting {
+    ZarFrameAssembler::Frame frame;
+    ovra5::Clock::Time since;
+  };
+
   std::unique_ptr<ZarWorker> takeWorker() {
     const std::lock_guard guard(lock_);
     return std::exchange(worker_, nullptr);
@@ -82,15 +88,16 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
 
   void apply(ZarFrameAssembler::Actions actions) {
     if (!worker_) return;
+    const bool wasLate = isLate_;
     bool dropping = false;
     for (auto& frame : std::exchange(actions.frames, {}))
       dropping = (dropping && !frame.key) || !queue(std::move(frame));
+    if (isLate_ != wasLate && !actions.wantsKey) actions.wantsKey = isLate_;
     if (!actions.ask.empty() || !actions.clear.empty() || actions.wantsKey || actions.lost || actions.reordered)
       notifier_.post([this, actions = std::move(actions)] { tell(actions); });
-    if (dropping) {
+    if (isLate_ && !wasLate)
       ZAR_LOG_PACED(ZarCodecLog, Warning, "The %s decoder can't keep up; waiting for a key frame", row_.name);
-      return apply(assembler_.awaitKey());
-    }
+    if (dropping) return apply(assembler_.awaitKey());
     // A timer that comes too early sets itself again, which is cheaper than moving it with every packet.
     if (const auto due = assembler_.nextTick(); due && (!armedFor_ || *due < *armedFor_))
       ZarTimerStartAt(*timer_, armedFor_.emplace(*due));
@@ -111,29 +118,41 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
   bool queue(ZarFrameAssembler::Frame frame) {
     const std::size_t size = sizeOf(frame);
     const auto now = clock_->now();
-    isLate_ = isLate_ || (waitingSince_.size() >= kFewestLateFrames && now - waitingSince_.front() > kMostLateness);
-    if (isLate_ && !frame.key) return false;
-    if (waitingSince_.size() == kMostWaitingFrames || waitingBytes_ + size > kMostWaitingBytes) return false;
-    if (std::exchange(isLate_, false)) firstWanted_ = queued_;
-    waitingSince_.push_back(now);
+    const bool isFull = waiting_.size() == kMostWaitingFrames || waitingBytes_ + size > kMostWaitingBytes;
+    isLate_ =
+        isLate_ || isFull || (waiting_.size() >= kFewestLateFrames && now - waiting_.front().since > kMostLateness);
+    if (isLate_ && frame.key) {
+      isLate_ = false;
+      waiting_.clear();
+      waitingBytes_ = 0;
+    } else if (isFull) {
+      return false;
+    }
+    waiting_.push_back({std::move(frame), now});
     waitingBytes_ += size;
-    waitingKeys_ += frame.key;
-    return worker_->post(
-        [self = shared_from_this(), frame = std::move(frame), number = queued_++] { self->work(frame, number); });
+    if (waiting_.size() <= tasks_) return true;  // left over from frames that were left out
+    ++tasks_;
+    return worker_->post([self = shared_from_this()] { self->work(); });
   }
 
-  void work(const ZarFrameAssembler::Frame& frame, std::uint64_t number) {
+  void work() {
     const auto pass = gate_.enter();
     if (!pass) return;
-    const bool isSkipped = number < firstWanted_;
-    const auto output = isSkipped ? ZarPictureDecompressor::Output() : decompress(frame);
+    ZarFrameAssembler::Frame frame;
+    {
+      const std::lock_guard guard(lock_);
+      --tasks_;
+      if (waiting_.empty()) return;
+      frame = std::move(waiting_.front().frame);
+      waiting_.pop_front();
+      waitingBytes_ -= sizeOf(frame);
+    }
+    const auto output = decompress(frame);
     {
       const ZarNotifier::Lock guard(notifier_, lock_);
-      waitingSince_.pop_front();
-      waitingBytes_ -= sizeOf(frame);
-      waitingKeys_ -= frame.key;
-      if (!worker_ || isSkipped) return;
-      if (!output.sound && waitingKeys_ == 0) apply(assembler_.awaitKey());
+      if (!worker_) return;
+      if (!output.sound && std::ranges::none_of(waiting_, [](const auto& each) { return each.frame.key; }))
+        apply(assembler_.awaitKey());
     }
     const auto context = output.sound ? context_.lock() : nullptr;
     if (!context) return;
@@ -175,12 +194,11 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
 
   std::mutex lock_;
   ZarFrameAssembler assembler_;
-  std::unique_ptr<ZarWorker> worker_;            // null once stopped
-  std::deque<ovra5::Clock::Time> waitingSince_;  // of each frame, up to the end of its decoding
-  std::size_t waitingBytes_ = 0, waitingKeys_ = 0;
-  bool isLate_ = false;  // up to the next key frame
-  std::uint64_t queued_ = 0;
-  std::atomic<std::uint64_t> firstWanted_ = 0;  // of those that are queued; it is a key frame
+  std::unique_ptr<ZarWorker> worker_;  // null once stopped
+  std::deque<Waiting> waiting_;        // for the worker
+  std::size_t waitingBytes_ = 0;
+  std::size_t tasks_ = 0;  // that the worker is yet to begin, at least one for each that waits
+  bool isLate_ = false;    // up to the next key frame
   std::optional<ovra5::Clock::Time> armedFor_;
   std::shared_ptr<ZarTimer> timer_;
 };

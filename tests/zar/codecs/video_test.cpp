@@ -198,6 +198,12 @@ TEST_P(Video, NeverShowsADamagedPictureAndRecoversByRtxFecOrAKeyFrame) {
         }
       }
       ASSERT_TRUE(test::waitFor([&] { return clean.receiver->received().pictures.size() == frames; }));
+      // The clock mustn't run away from it on a busy machine: a decoder that is late asks for a key frame too.
+      ASSERT_TRUE(test::waitFor([&] {
+        const auto got = lossy.receiver->received();
+        const int shown = got.pictures.empty() ? 0 : indexOf(got.pictures.back());
+        return got.firStands || !got.pending.empty() || shown > i - 10;
+      }));
     }
 
     const auto reference = clean.receiver->received().pictures;
@@ -565,24 +571,33 @@ TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {
   EXPECT_EQ(received().pictures.size(), 1u);
 }
 
-TEST_P(VideoShell, DropsFramesAndAsksForAKeyFrameWhenTheDecoderFallsBehind) {
-  std::atomic<bool> delivering = false, held = true;
-  ends.receiver->onFrame = [&] {
-    delivering = true;
-    test::waitFor([&] { return !held; }, 60s);
-  };
-  deliver(next({64, 48}));
-  ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
-  for (int i = 0; i < 28; ++i) deliver(next({64, 48}));
-  EXPECT_FALSE(received().firStands);
-  for (int i = 0; i < 3; ++i) deliver(next({64, 48}));
-  EXPECT_TRUE(received().firStands) << "after a second";
-  ends.encoder->requestIntra();
-  deliver(next({64, 48}));
-  EXPECT_FALSE(received().firStands);
-  held = false;
-  EXPECT_TRUE(test::waitFor([&] { return received().pictures.size() == 2; }));
-  EXPECT_EQ(indexOf(received().pictures.back()), 32) << "what waited before the key frame is left out";
+TEST_P(VideoShell, AsksForAKeyFrameWhenTheDecoderFallsBehind) {
+  for (const bool keyComes : {true, false}) {
+    std::atomic<bool> delivering = false, held = true;
+    ends.receiver->onFrame = [&] {
+      delivering = true;
+      test::waitFor([&] { return !held; }, 60s);
+    };
+    const std::size_t before = received().pictures.size();
+    deliver(next({64, 48}));
+    ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
+    for (int i = 0; i < 28; ++i) deliver(next({64, 48}));
+    EXPECT_FALSE(received().firStands);
+    for (int i = 0; i < 3; ++i) deliver(next({64, 48}));
+    EXPECT_TRUE(received().firStands) << "after a second";
+    if (keyComes) {
+      ends.encoder->requestIntra();
+      deliver(next({64, 48}));
+    }
+    for (int i = 0; i < 20; ++i) deliver(next({64, 48}));
+    EXPECT_EQ(received().firStands, !keyComes);
+    held = false;
+    const std::size_t shown = keyComes ? 1 + 21 : 1 + 31 + 20;
+    EXPECT_TRUE(test::waitFor([&] { return received().pictures.size() == before + shown; }))
+        << "a key frame takes the place of what waited; without one nothing is left out";
+    EXPECT_EQ(indexOf(received().pictures.back()), index - 1);
+    ends.receiver->onFrame = nullptr;
+  }
 
   // Frames that were shown no longer count against the limit.
   for (int i = 0; i < 3; ++i) {
