@@ -274,7 +274,9 @@ void ZarClientSender::processReceiverReport(const ZarRtcpReportBlock& block) {
   statistics_.cumulativeLost = static_cast<std::int32_t>(block.cumulativeLost << 8) >> 8;
   const auto encoder = status_.encoder;
   const bool enabled = status_.enabled;
+  // The first pictures are too few to judge the line by, and feedback on them may still be on its way.
+  const bool counts = isVideo_ && services_->clock->now() - firstPacket_ >= std::chrono::seconds(2);
   guard.unlock();
   if (encoder) encoder->setLoss(block.fractionLost);
-  if (enabled) ZarAbaLossReported(*services_->aba, isVideo_ ? std::optional(block.fractionLost) : std::nullopt);
+  if (enabled) ZarAbaLossReported(*services_->aba, counts ? std::optional(block.fractionLost) : std::nullopt);
 }

@@ -99,7 +99,8 @@ class ZarClientSender : public std::enable_shared_from_this<ZarClientSender> {
 
   mutable std::mutex lock_;
   Status status_;
-  std::shared_ptr<Sink> sink_;  // of the present encoder
+  ovra5::Clock::Time firstPacket_;  // since it was enabled
+  std::shared_ptr<Sink> sink_;      // of the present encoder
   PayloadTypes payloadTypes_;
   std::optional<ZarShowRequest> showRequest_;
   struct {

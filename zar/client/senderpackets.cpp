@@ -59,7 +59,7 @@ void ZarClientSender::take(const Sink& sink, const ZarEncodedPacket& encoded) {
   if (&sink != sink_.get()) return;
   timestamp_ += encoded.timestampStep;
   if (!status_.enabled) return;
-  status_.started = true;
+  if (!std::exchange(status_.started, true)) firstPacket_ = now;
   statistics_.intraStartsSent += encoded.intraStart;
 
   ZarOutgoingPacket outgoing{

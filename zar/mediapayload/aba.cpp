@@ -27,8 +27,6 @@ constexpr auto kDraining = 10s;
 // Of 256 packets. Fewer are also lost where there is no queue, and more of the few that a short time has.
 constexpr std::uint32_t kCongestedLoss = 26;
 constexpr auto kLossSpacing = 3s;
-// A router may also agree to the timing of packets only to pass it on.
-constexpr auto kFirstFeedback = 10s;
 // After a gap of the line. By then the far end has reported what was lost in it.
 constexpr auto kGapReport = 8s;
 
@@ -54,7 +52,7 @@ struct Measured {
   std::uint32_t roundTripTime = 0;
   Clock::Time drainsUntil{};
   bool hasFeedback = false;
-  std::optional<Clock::Time> feedbackDue{};
+  std::uint8_t lost = UINT8_MAX;                              // by the latest report, if there was any
   std::uint32_t reportedLoss = 0, reports = 0, mostSent = 0;  // since `lossJudged`
   std::uint32_t sent = 0, received = 0;
   Clock::Time lossReported{}, lossJudged{}, gapReported{};
@@ -117,7 +115,7 @@ void measureRoundTrip(ZarAba& aba, const ZarRtcpAbaValues& values) {
 
 /// A queue that is full doesn't grow any more, as when a meeting begins beside an upload. It only shows in that for
 /// seconds less arrives than is sent.
-bool overflows(Measured& state, const ZarRtcpPsfbAfbAbafb& feedback, Clock::Time now) {
+bool overflows(Measured& state, std::uint32_t arrived, Clock::Time now) {
   constexpr auto kSpacing = 3s, kRateWindow = 1s;
   constexpr std::uint64_t kMostSound = 200'000;
   auto& [leastSent, mostArrived, since, last] = state.shortage;
@@ -125,15 +123,14 @@ bool overflows(Measured& state, const ZarRtcpPsfbAfbAbafb& feedback, Clock::Time
   if (now - std::exchange(last, now) > kRateWindow) state.shortage = {.since = now + kRateWindow, .last = now};
   if (now < since) return false;
   leastSent = std::min<std::uint64_t>(leastSent, state.sent);
-  mostArrived = std::max<std::uint64_t>(mostArrived, feedback.values.rate);
+  mostArrived = std::max<std::uint64_t>(mostArrived, arrived);
   if (now - since < kSpacing) return false;
   // Of packets as small as those of sound, what a far end doesn't count would look like a shortage.
   const bool isShort = leastSent > kMostSound && mostArrived * 12 < leastSent * 11;
   state.shortage = {.since = now, .last = now};
-  // Without loss the far end merely counts less of each packet, and on a short way there is no queue. All that is lost
-  // within a round trip counts as one loss.
-  return isShort && feedback.values.loss > UINT32_MAX / 1024 && microseconds(state.roundTripTime) > 100ms &&
-         abs(microseconds(feedback.averageDelayDifference)) < 10ms;
+  // Where little is reported as lost, the far end merely counts less of each packet, and on a short way there is no
+  // queue.
+  return isShort && state.lost >= kCongestedLoss && microseconds(state.roundTripTime) > 100ms;
 }
 
 std::optional<ZarAbaFeedback> receive(ZarAba& aba, const ZarAbaPacket& packet, std::uint32_t receiveRate) {
@@ -207,7 +204,6 @@ std::optional<std::uint32_t> ZarAbaGetReceiveRate(ZarAba& aba) {
 
 void ZarAbaStampPacket(ZarAba& aba, ZarRtpExtensionElements& elements) {
   const std::lock_guard guard(aba.lock);
-  if (!aba.measured.feedbackDue) aba.measured.feedbackDue = aba.clock->now() + kFirstFeedback;
   elements.timing = {aba.measured.roundTripTime, timestampNow(aba)};
   elements.sessionSequence = ++aba.lastSequence & kMax24Bits;
 }
@@ -228,7 +224,7 @@ void ZarAbaFeedbackReceived(ZarAba& aba, const ZarRtcpPsfbAfbAbafb& feedback) {
   const ZarAbaMeasurement measurement{values.rate, microseconds(feedback.averageDelayDifference),
                                       microseconds(feedback.averageArrivalDifference), aba.clock->now()};
   const bool decided = calculate(aba, side, measurement, values.loss);
-  if (overflows(aba.measured, feedback, measurement.time)) {
+  if (overflows(aba.measured, values.rate, measurement.time)) {
     // A little less than arrives, and for long enough that the queue drains.
     side.rate = std::min<std::uint64_t>(*side.rate, std::uint64_t{values.rate} * 9 / 10);
     side.algorithm.lastDecision = measurement.time + 1s;
@@ -277,7 +273,9 @@ void ZarAbaLossReported(ZarAba& aba, std::optional<std::uint8_t> fraction) {
   // Where nobody else sends, only the reports that stayed away tell of a gap.
   if (state.received == 0 && last > Clock::Time{} && now - last > kGapReport) state.gapReported = Clock::Time::max();
   state.gapReported = std::min(state.gapReported, now + kGapReport);  // the line is there again, or always was
-  if (!fraction || state.hasFeedback || now < state.feedbackDue.value_or(now)) return;
+  if (!fraction) return;
+  state.lost = *fraction;
+  if (state.hasFeedback) return;
   if (*fraction >= kCongestedLoss && now < state.gapReported) return;
   state.reportedLoss += *fraction;
   ++state.reports;

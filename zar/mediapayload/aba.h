@@ -64,8 +64,9 @@ void ZarAbaSetSendRate(ZarAba& aba, std::uint32_t rate);
 /// What all connections of the session have sent and received over the last second. Told often, since a report comes
 /// seconds later.
 void ZarAbaNoteRates(ZarAba& aba, std::uint32_t sent, std::uint32_t received);
-/// From a receiver's report on pictures, of which 256 are all. It counts only while the far end sends no feedback. One
-/// on sound has nothing, and merely shows that the line is there.
+/// From a receiver's report on pictures, of which 256 are all. While the far end sends feedback, it only tells whether
+/// what lacks there is lost. A report on sound or on the very first pictures has nothing, and merely shows that the
+/// line is there.
 void ZarAbaLossReported(ZarAba& aba, std::optional<std::uint8_t> fraction);
 /// An estimate below the floor becomes the floor, but not while a long queue stands on the line, nor for 10 s after.
 /// Without an estimate nothing happens.

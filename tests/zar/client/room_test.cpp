@@ -414,13 +414,17 @@ TEST_F(Room, AnEstimateNeverStaysBelowWhatTheEncodersNeed) {
   tell().remoteCapabilities(answer());
   tell().showSource("1", std::nullopt);
   ZarLocalSourceSendFrame(*camera, ZarVideoFrame{});
-  for (const ZarRtcpSubpacket& told : std::initializer_list<ZarRtcpSubpacket>{
-           ZarRtcpRr{9, {{.ssrc = 1, .fractionLost = 128}}}, ZarRtcpPsfbAfbAlbr{9, 0, 1000}}) {
+  const auto estimateAfter = [&](const ZarRtcpSubpacket& told) {
     report(told);
     clock->advance(100ms);
-    EXPECT_EQ(ZarClientMediaSessionGetAvailableSendBandwidth(ZarRoomGetMediaSession(*room)),
-              ZarLocalSourceGetEncoder(*camera)->state().minimum);
-  }
+    return ZarClientMediaSessionGetAvailableSendBandwidth(ZarRoomGetMediaSession(*room));
+  };
+  const ZarRtcpRr halfIsLost{9, {{.ssrc = 1, .fractionLost = 128}}};
+  const std::uint32_t minimum = ZarLocalSourceGetEncoder(*camera)->state().minimum;
+  EXPECT_EQ(estimateAfter(halfIsLost), std::nullopt) << "of the very first pictures";
+  clock->advance(2s);
+  EXPECT_EQ(estimateAfter(halfIsLost), minimum);
+  EXPECT_EQ(estimateAfter(ZarRtcpPsfbAfbAlbr{9, 0, 1000}), minimum);
 }
 
 TEST_F(Room, RtcpTakesATwentiethOfWhatIsReceivedButNoMoreThanAFifthOfWhatIsSent) {

@@ -193,6 +193,8 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
     ZarAbaLossReported(*aba, loss);
     return ZarAbaGetSendRate(*aba);
   };
+  ZarRtpExtensionElements elements;
+  ZarAbaStampPacket(*aba, elements);  // a router may agree to this only to pass it on
   EXPECT_EQ(report(25, 2'000'000), std::nullopt) << "a little loss is no congestion";
   EXPECT_EQ(report(128, 2'000'000, 1s), std::nullopt) << "nor is that of a short time";
   EXPECT_EQ(report(0, 2'000'000, 2s), 1'350'000u) << "somewhat less than has arrived";
@@ -225,12 +227,6 @@ TEST(Aba, ReceiversReportsStandInForFeedbackThatNeverComes) {
   EXPECT_EQ(report(0, 2'000'000, 3s, 0), std::nullopt);
   for (int i = 0; i < 4; ++i, clock->advance(5s)) ZarAbaLossReported(*aba, std::nullopt);
   EXPECT_EQ(report(128, 2'000'000, 3s, 0), 900'000u) << "only the camera was off: there were reports on the sound";
-
-  ZarAbaReset(*aba);
-  ZarRtpExtensionElements elements;
-  ZarAbaStampPacket(*aba, elements);
-  EXPECT_EQ(report(128, 2'000'000), std::nullopt) << "feedback is on its way";
-  EXPECT_EQ(report(64, 2'000'000, 8s), 1'350'000u) << "none has come";
 }
 
 TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
@@ -251,26 +247,28 @@ TEST(Aba, TheEstimateIsNotRaisedWhileALongQueueDrains) {
 TEST(Aba, AQueueThatIsFullFromTheBeginningShowsInWhatGetsLost) {
   const auto clock = std::make_shared<test::ManualClock>();
   const auto aba = ZarAbaConstruct(clock, "", nullptr);
-  const auto afterFiveSeconds = [&](milliseconds roundTrip, std::uint32_t arrived, std::uint32_t loss = 1u << 27,
+  const auto afterFiveSeconds = [&](milliseconds roundTrip, std::uint32_t arrived,
+                                    std::optional<std::uint8_t> loss = std::nullopt,
                                     std::uint32_t firstSent = 600'000) {
     ZarAbaReset(*aba);
+    ZarAbaLossReported(*aba, loss);
     for (auto end = clock->now() + 5s; clock->now() < end;) {
       ZarRtpExtensionElements elements;
       ZarAbaStampPacket(*aba, elements);
       clock->advance(roundTrip);
       ZarAbaNoteRates(*aba, end - clock->now() > 1s ? firstSent : 600'000, 1);
-      const ZarRtcpAbaValues values{.timestamp = elements.timing->sendTimestamp, .rate = arrived, .loss = loss};
+      const ZarRtcpAbaValues values{.timestamp = elements.timing->sendTimestamp, .rate = arrived, .loss = 1u << 27};
       ZarAbaFeedbackReceived(*aba, {0, 0, values, 0, 1000});
     }
     return ZarAbaGetSendRate(*aba);
   };
   EXPECT_EQ(afterFiveSeconds(250ms, 300'000), 270'000u);
-  EXPECT_EQ(afterFiveSeconds(1s, 300'000, 1u << 24), 270'000u) << "of all that a round trip loses, one loss is told";
+  EXPECT_EQ(afterFiveSeconds(250ms, 300'000, 128), 270'000u);
   EXPECT_EQ(afterFiveSeconds(250ms, 560'000), 100'000'000u) << "a little loss is no congestion";
-  EXPECT_EQ(afterFiveSeconds(250ms, 50'000, 1u << 27, 50'000), 100'000'000u) << "a camera has just been switched on";
+  EXPECT_EQ(afterFiveSeconds(250ms, 50'000, {}, 50'000), 100'000'000u) << "a camera has just been switched on";
   EXPECT_EQ(afterFiveSeconds(50ms, 300'000), 100'000'000u) << "there is no queue";
-  EXPECT_EQ(afterFiveSeconds(250ms, 300'000, 0), 100'000'000u) << "the far end counts less of each packet";
-  EXPECT_EQ(afterFiveSeconds(250ms, 30'000, 1u << 27, 50'000), 100'000'000u) << "and of sound alone much less";
+  EXPECT_EQ(afterFiveSeconds(250ms, 300'000, 13), 100'000'000u) << "the far end counts less of each packet";
+  EXPECT_EQ(afterFiveSeconds(250ms, 30'000, {}, 50'000), 100'000'000u) << "and of sound alone much less";
 }
 
 }  // namespace
