@@ -92,7 +92,7 @@ class VideoDecoder final : public ZarDecoder, public std::enable_shared_from_thi
     bool dropping = false;
     for (auto& frame : std::exchange(actions.frames, {}))
       dropping = (dropping && !frame.key) || !queue(std::move(frame));
-    if (isLate_ != wasLate && !actions.wantsKey) actions.wantsKey = isLate_;
+    if (isLate_ != wasLate) actions.wantsKey = isLate_ || actions.wantsKey == true;
     if (!actions.ask.empty() || !actions.clear.empty() || actions.wantsKey || actions.lost || actions.reordered)
       notifier_.post([this, actions = std::move(actions)] { tell(actions); });
     if (isLate_ && !wasLate)

@@ -571,6 +571,27 @@ TEST_P(VideoShell, RetiresWithoutWaitingForTheFrameThatItDelivers) {
   EXPECT_EQ(received().pictures.size(), 1u);
 }
 
+TEST_P(VideoShell, AsksForAnotherKeyFrameWhenOneComesTooLateForASlowDecoder) {
+  std::atomic<bool> delivering = false, held = true;
+  ends.receiver->onFrame = [&] {
+    delivering = true;
+    test::waitFor([&] { return !held; }, 60s);
+  };
+  deliver(next({64, 48}));
+  ASSERT_TRUE(test::waitFor([&] { return delivering.load(); }));
+  for (int i = 0; i < 12; ++i) deliver(next({64, 48}));
+  next({64, 48});  // is lost
+  for (int i = 0; i < 35; ++i) deliver(next({64, 48}));
+  ASSERT_TRUE(test::waitFor([&] { return received().firStands; }));
+  ends.encoder->requestIntra();
+  const auto key = next({64, 48});
+  for (int i = 0; i < 5; ++i) deliver(next({64, 48}));
+  deliver(key);
+  EXPECT_TRUE(received().firStands) << "with those behind it, too many wait";
+  held = false;
+  ends.decoder.reset();
+}
+
 TEST_P(VideoShell, AsksForAKeyFrameWhenTheDecoderFallsBehind) {
   for (const bool keyComes : {true, false}) {
     std::atomic<bool> delivering = false, held = true;
