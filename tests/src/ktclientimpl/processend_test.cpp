@@ -96,7 +96,7 @@ const Case kCases[] = {
        ownClient() = std::move(client);
        const pid_t child = fork();
        if (child == 0) {
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
          _exit(0);  // the sanitizer may wait for ever for a lock that a thread of the parent held
 #endif
          alarm(20);
