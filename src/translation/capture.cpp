@@ -90,8 +90,11 @@ bool Capture::reopen() {
 /// When a microphone is unplugged in the middle, the meeting goes on with the next one, and so does the translation.
 void Capture::replace(unsigned recording) {
   std::unique_lock lock(mutex_);
-  const bool mayBeAnother = recording == recordings_ && hasRecorded_ && !mic_.isRequired;
-  if (mayBeAnother) mic_.deviceId.clear();  // so that it counts as a change when the lost one is chosen again
+  const bool mayBeAnother = recording == recordings_ && hasRecorded_;
+  if (mayBeAnother) {
+    mic_.deviceId.clear();  // so that it counts as a change when the lost one is chosen again
+    mic_.isRequired = false;
+  }
   lock.unlock();
   if (mayBeAnother) {
     reopen();

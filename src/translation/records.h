@@ -11,7 +11,7 @@ namespace ovra5::translation {
 
 struct MicDeviceInfo {
   std::string deviceName, deviceId;
-  bool isRequired = false;  ///< no other one will do
+  bool isRequired = false;  ///< no other one will do at first
   bool operator==(const MicDeviceInfo&) const = default;
 };
 

@@ -417,16 +417,6 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
   }
 }
 
-TEST_F(TranslationTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle) {
-  run(kJapanese);
-  expectToBeHeard(kJapanese, 300);
-  microphones->lose();
-  expectToBeHeard(kJapanese, 400, "another");
-  speaker->changeTranslationMicrophone("a name", "mic");  // it is back
-  expectToBeHeard(kJapanese, 500);
-  EXPECT_FALSE(speakerSink->heard("failed"));
-}
-
 TEST_F(TranslationTest, EveryStartThatFailsIsTold) {
   for (int failures = 1; failures <= 3; ++failures) {
     start(kJapanese, kNone, "none");
@@ -455,9 +445,8 @@ TEST_F(TranslationTest, TheMeetingIsToldOfTheEndWhenNoTranslationFollows) {
 
 TEST_F(TranslationTest, TheMeetingIsToldOfNoEndWhenAStartWaits) {
   run(kSpokenEnglish);
-  expectToBeHeard(kSpokenEnglish, 300);
   microphones->isSlow = true;
-  microphones->lose();
+  microphones->lose();  // before it has recorded anything, so no other one is taken
   ASSERT_TRUE(awaitOpenConnections(0));
   std::this_thread::sleep_for(50ms);  // so that the end has been reported when the start comes
   start(kJapanese, kNone, "other");
@@ -542,6 +531,16 @@ class RecognitionTest : public TranslationTest, public testing::WithParamInterfa
 };
 INSTANTIATE_TEST_SUITE_P(BothServices, RecognitionTest, testing::Values(&kJapanese, &kSpokenEnglish),
                          [](const auto& info) { return info.param->vCode; });
+
+TEST_P(RecognitionTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle) {
+  run(from);
+  expectToBeHeard(from, 300);
+  microphones->lose();
+  expectToBeHeard(from, 400, "another");
+  speaker->changeTranslationMicrophone("a name", "mic");  // it is back
+  expectToBeHeard(from, 500);
+  EXPECT_FALSE(speakerSink->heard("failed"));
+}
 
 TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
   start(from);
