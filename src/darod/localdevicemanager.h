@@ -6,7 +6,6 @@
 #include <memory>
 #include <mutex>
 #include <string>
-#include <type_traits>
 #include <utility>
 
 #include <boost/shared_ptr.hpp>
@@ -46,8 +45,7 @@ class DarodLocalDeviceManager {
       run.publish([added = added, model = device.model] { added.on_next(model); });
       if (devices_.size() > 1) return;
     }
-    const bool isForStack = hasSelected_ && !std::is_same_v<Kind, CameraKind>;
-    if (Kind::selectsFirstAdded && !isNoneChosen_ && !isForStack) Kind::selectDevice(run.connector(), handle);
+    if (Kind::selectsFirstAdded && !isNoneChosen_ && !hasSelected_) Kind::selectDevice(run.connector(), handle);
   }
 
   /// The selection stays until the stack reports another one.
@@ -95,7 +93,9 @@ class DarodLocalDeviceManager {
       const std::lock_guard lock(mutex_);
       if (!devices_.empty()) first = devices_.begin()->second.handle;
     }
-    return first && choose(run, first);
+    if (first && choose(run, first)) return true;
+    hasSelected_ = false;
+    return false;
   }
   /// From then on no device is selected just because it comes, until another choice.
   bool unselect(DarodRun& run) { return choose(run, nullptr); }
@@ -120,7 +120,7 @@ class DarodLocalDeviceManager {
   }
 
   std::atomic<bool> isNoneChosen_{false};
-  /// From then on the stack replaces a lost microphone or speaker, and knows which chosen one is missed.
+  /// From then on the stack replaces a lost device, and knows which chosen one is missed.
   std::atomic<bool> hasSelected_{false};
   mutable std::mutex mutex_;
   std::map<std::string, Device> devices_;  // by id

@@ -116,14 +116,19 @@ TEST_F(DevicesTest, WhoChoseNoneKeepsNoneWhenADeviceComesBack) {
   }
 }
 
-/// A docking station is back with another microphone first, and the stack still knows which was chosen.
+/// A docking station is back with another device first, and the stack still knows which was chosen.
 TEST_F(DevicesTest, WhatComesAfterALossIsForTheStackToSelect) {
   ASSERT_TRUE(startWithDevices());
-  note("selected", adapter->rxLocalMicrophoneSelected());
-  conference.unplug(Kind::Microphone, "microphone-1");
-  conference.plugIn(Kind::Microphone, "other", "");
-  ASSERT_TRUE(events.gets("selected other") && settle());
-  EXPECT_EQ(conference.count("VirezIzidiziraSelectLocalMicrophone other"), 0);
+  note("camera", adapter->rxLocalCameraSelected());
+  note("microphone", adapter->rxLocalMicrophoneSelected());
+  for (const auto& [kind, name, operation] :
+       {std::tuple{Kind::Camera, "camera", "VirezIzidiziraSelectLocalCamera"},
+        {Kind::Microphone, "microphone", "VirezIzidiziraSelectLocalMicrophone"}}) {
+    conference.unplug(kind, name + std::string("-1"));
+    conference.plugIn(kind, "other", "");
+    ASSERT_TRUE(events.gets(name + std::string(" other")) && settle());
+    EXPECT_EQ(conference.count(operation + std::string(" other")), 0);
+  }
 }
 
 TEST_F(DevicesTest, WhoAsksForTheDefaultCameraGetsTheNextToCome) {

@@ -83,7 +83,7 @@ struct Rules {
     forget(kind.selected, device);
     if (isShare(type)) return;
 
-    if (wasSelected && !kind.autoSelect && type != Type::LocalCamera) {
+    if (wasSelected && !kind.autoSelect) {
       kind.missed = DarodDeviceGetName(device);
       kind.leftBehind = kind.detected;
     }

@@ -29,8 +29,8 @@ struct DarodSelection {
     DarodDevice byDefault{};  ///< the system's choice; of the cameras the last automatic one
     DarodDevice content{};    ///< the camera or microphone that is sent as a share
     bool autoSelect = true;   ///< the selection follows `byDefault`
-    /// The name of a chosen microphone or speaker that has gone. Bluetooth headsets do so for a moment when they change
-    /// their profile, and may come back with another id.
+    /// The name of a chosen camera, microphone or speaker that has gone. Bluetooth headsets do so for a moment when
+    /// they change their profile, and may come back with another id.
     std::string missed{};
     std::vector<DarodDevice> leftBehind{};  ///< the others that were there when it went
     bool privacy = false;
