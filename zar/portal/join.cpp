@@ -369,6 +369,13 @@ bool ZarPortalSessionIsRouterProxied(Session& session) {
   return s->call.router && s->call.router->route != Route::Direct;
 }
 
+bool ZarPortalSessionMayTryRelay(Session& session) {
+  Locked s(session);
+  const auto& router = s->call.router;
+  const bool hasRelay = !s->user.relay.host.empty(), hasNetwork = !s->network.addresses.empty();
+  return router && router->route == Route::Direct && !router->wasRetried && hasRelay && hasNetwork;
+}
+
 ZarPortalEntity ZarPortalSessionGetConferenceEntity(Session& session) { return Locked(session)->call.room; }
 void ZarPortalSessionSetConferenceEntity(Session& session, ZarPortalEntity room) {
   Locked(session)->call.room = std::move(room);

@@ -136,6 +136,8 @@ bool ZarPortalSessionLeave(ZarPortalSession& session);
 /// follow. That happens once in a join, and not while the network is away.
 bool ZarPortalSessionTerminate(ZarPortalSession& session, bool mayRetry);
 bool ZarPortalSessionIsRouterProxied(ZarPortalSession& session);
+/// Whether the router is tried directly, and `Terminate` would try a relay that the portal has named.
+bool ZarPortalSessionMayTryRelay(ZarPortalSession& session);
 /// "TCP", "TLS" and, from a proxied `joinRequested` to the end of that conference, "PROXY-SIG".
 std::shared_ptr<ZarTransportManager> ZarPortalSessionGetTransports(ZarPortalSession& session);
 

@@ -14,6 +14,10 @@ using Disabled = ZarRoomMediaDisableReason;
 /// So much later than the roster the participant list has come, or won't.
 constexpr std::chrono::seconds kUnlistedLimit{3};
 
+/// A firewall may drop what goes to the router's port, though the manager is reached directly. The transport would try
+/// to connect for 20 s. The manager has answered within 5 s, so this is enough on a slow line, too.
+constexpr std::chrono::seconds kDirectLimit{8};
+
 Failed failureOf(ZarPortalStatus status) {
   using enum ZarPortalStatus;
   constexpr std::pair<ZarPortalStatus, Failed> kRows[] = {
@@ -307,6 +311,7 @@ bool ZarPortalMembership::joinRequested(const ZarPortalJoinRequest& request) {
   // Under the lock, so that these can't overwrite newer capabilities. Before the initiate they are only stored.
   if (localCapabilities_) ZarScipSessionSetLocalCapabilities(*session, *localCapabilities_);
   ZarScipSessionListener listener = sessionListener(service, request);
+  clock_->callAt(clock_->now() + kDirectLimit, inAttempt(&Self::onDirectLimit));
   guard.unlock();
   return ZarScipSessionSendInitiate(*session, std::move(listener));
 }
@@ -349,6 +354,12 @@ void ZarPortalMembership::retryOrEnd(Cause cause) {
   } else {
     step(Event::Ended, cause);
   }
+}
+
+void ZarPortalMembership::onDirectLimit() {
+  if (join_.state == State::EnablingMedia && ZarScipSessionCountConnections(*signalling_.session) == 0 &&
+      ZarPortalSessionMayTryRelay(portal()))
+    retryOrEnd({Failed::ConnectionError, Disabled::SignalingConnectionLost});
 }
 
 void ZarPortalMembership::onJoinTimerExpired() {

@@ -146,6 +146,7 @@ class ZarPortalMembership final : public ZarMembershipBase<ZarPortalMembership> 
   void endRing();
   void retryOrEnd(Cause cause);
   void onJoinAnswer(Status status);
+  void onDirectLimit();
   void onJoinTimerExpired();
   ZarScipSessionListener sessionListener(const std::shared_ptr<ZarScipService>& service,
                                          const ZarPortalJoinRequest& request);

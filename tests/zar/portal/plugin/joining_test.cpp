@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include "tests/kit/blackhole.h"
 #include "tests/zar/portal/plugin/roomfixture.h"
 
 namespace test {
@@ -177,6 +178,18 @@ TEST_F(RoomTest, ASilentRouterIsTriedOnceMoreThroughTheRelay) {
   EXPECT_EQ(bob.heard->await("media"), kEnabled);
   EXPECT_EQ(relay.counts().tunnels, 1);
   EXPECT_TRUE(bob.sees(1));
+}
+
+TEST_F(RoomTest, ARouterWhosePortIsBlockedIsSoonTriedThroughTheRelay) {
+  portal.change([&](auto& conduct) { conduct.relayAddress = "127.0.0.1:" + numberOf(relay.port()); });
+  auto address = ZarScipUriParse(router.uri()).value();
+  address.host = "127.0.0.2";  // where there is no relay either
+  const BlackHole blocked(address.port);
+  nameRouter(ZarScipUriFormat(address));
+  Person& bob = arrive("Bob");
+  ASSERT_TRUE(bob.findRoute() && bob.membership->startMedia(bob.capabilities));
+  bob.clock->runOut(8s);
+  EXPECT_EQ(bob.heard->await("media"), lineOf(Failed::ConnectionError));
 }
 
 TEST_F(RoomTest, ARouterThatNeitherPathReachesIsReportedOnce) {
