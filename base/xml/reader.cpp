@@ -99,7 +99,7 @@ struct Match {
 struct Parsing {
   using Result = Reader::Result;
 
-  /// Without an encoding the document says which it is in.
+  /// Without an encoding the document says which it is in, unless it can be UTF-8.
   explicit Parsing(const Type& root, const char* encoding = nullptr)
       : root(root), encoding(encoding), parser(XML_ParserCreate(encoding), XML_ParserFree) {
     if (!parser) throw std::bad_alloc();
@@ -557,6 +557,15 @@ std::string unescaped(std::string_view text) {
   return result;
 }
 
+bool isUtf8(std::string_view text) {
+  while (!text.empty()) {
+    const auto length = allowedLength(text);
+    if (length == 0) return false;
+    text.remove_prefix(length);
+  }
+  return true;
+}
+
 bool parseWhole(Parsing& parsing, void* record, std::string_view text) {
   text = text.substr(0, text.find('\0'));
   std::string document;
@@ -565,6 +574,7 @@ bool parseWhole(Parsing& parsing, void* record, std::string_view text) {
     // Without a "<" it isn't an escaped document either. The text is then parsed as it came, and refused.
     if (document.find('<') != document.npos) text = document;
   }
+  if (isUtf8(text)) XML_SetEncoding(parsing.parser.get(), "UTF-8");
   parsing.begin(record);
   return parsing.feed(text, true) == Reader::Result::complete;
 }

@@ -97,7 +97,8 @@ std::string write(const Record& record, const WriteOptions& options = {}) {
 }
 
 /// Nothing when the text is no such document; `error` then says why and where. A record without an element of its own
-/// is read from one of any name. The text ends at its first NUL, if it has one.
+/// is read from one of any name. The text ends at its first NUL, if it has one. What can be UTF-8 is read so, whatever
+/// it declares: some peers' XML tools name the encoding that they would write to a file.
 template <class Record>
 std::optional<Record> parse(std::string_view text, ParseError* error = nullptr) {
   std::optional<Record> record(std::in_place);
@@ -109,8 +110,7 @@ std::optional<Record> parse(std::string_view text, ParseError* error = nullptr) 
 /// closes only what it has opened, and leaves a parser's limits room for the documents around it.
 bool isContent(std::string_view markup);
 
-/// Parses documents that arrive in pieces, each as soon as it is complete. They are in UTF-8, whatever they declare:
-/// some peers' XML tools name the encoding that they would write to a file.
+/// Parses documents that arrive in pieces, each as soon as it is complete. They are in UTF-8, whatever they declare.
 template <class Record>
 class StreamParser {
  public:

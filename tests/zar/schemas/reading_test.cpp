@@ -177,12 +177,19 @@ INSTANTIATE_TEST_SUITE_P(
                  R"(<orderby direction="ascending"><orderbyfield name="a"></orderbyfield></orderby>)"
                  R"(<orderby direction="descending"><orderbyfield name="c"></orderbyfield></orderby></return></r>)")}));
 
-TEST(Streams, AreInUtf8WhateverTheyDeclare) {
+TEST(Encoding, IsUtf8WhateverADocumentDeclares) {
   std::vector<std::string> names;
   xml::StreamParser<ZarScipPacket> in([&](ZarScipPacket&& packet) { names.push_back(packet.srcUri); });
-  for (const std::string encoding : {"ASCII", "utf-16", "UTF-8"})
-    EXPECT_TRUE(in.feed("<?xml version='1.0' encoding='" + encoding + "'?><packet srcUri='Jürgen'/>", true));
-  EXPECT_EQ(names, std::vector<std::string>(3, "Jürgen"));
+  for (const std::string encoding : {"ASCII", "utf-16", "UTF-8"}) {
+    const auto document = "<?xml version='1.0' encoding='" + encoding + "'?><packet srcUri='Jürgen'/>";
+    EXPECT_TRUE(in.feed(document, true));
+    names.push_back(xml::parse<ZarScipPacket>(document).value_or(ZarScipPacket()).srcUri);
+  }
+  // Only a whole document may be in another one.
+  names.push_back(xml::parse<ZarScipPacket>("<?xml version='1.0' encoding='ISO-8859-1'?><packet srcUri='J\xfcrgen'/>")
+                      .value_or(ZarScipPacket())
+                      .srcUri);
+  EXPECT_EQ(names, std::vector<std::string>(7, "Jürgen"));
 }
 
 TEST(Limits, OfAList) {
