@@ -202,12 +202,23 @@ RemoteCameraWatchingManager::Watched RemoteCameraWatchingManager::createRemoteCa
   return {view, follower.lifetime()};
 }
 
-/// Lists who can be laid out: the views that are drawn and have something to show.
+/// Lists who can be laid out: the views that are drawn and have something to show. While the latest speaker isn't among
+/// them, the large picture stays where it was.
 void RemoteCameraWatchingManager::publishRemoteCameraViews() {
   Views listed;
+  bool isSpeakerMissing = false;
   for (const auto& participant : shownParticipants_) {
     const View view = findView(participant->key);
-    if (view && view->isRendered() && view->isFirstFrameReceived()) listed.push_back(view);
+    if (view && view->isRendered() && view->isFirstFrameReceived()) {
+      listed.push_back(view);
+    } else if (listed.empty() && view && !view->isMarked()) {
+      isSpeakerMissing = true;
+    }
+  }
+  const Views before = rxRemoteCameraViews_.get_value();
+  if (isSpeakerMissing && !before.empty()) {
+    const auto large = std::find(listed.begin(), listed.end(), before.front());
+    if (large != listed.end()) std::rotate(listed.begin(), large, large + 1);
   }
   rxRemoteCameraViews_.on_next(listed);
 }

@@ -157,6 +157,22 @@ TEST_F(VideoSubscriberTest, GivesTheLargestPlaceToTheLatestSpeakerWhoIsSeen) {
   adapter->addRemoteCamera("d");
   settle();
   EXPECT_GT(rectOf("d").width, rectOf("c").width);
+
+  const auto isLarge = [&](const Text& name) { return rectOf(name).width > kArea.width / 2; };
+  speak("b");
+  enter("e", false);
+  adapter->addRemoteCamera("e");
+  speak("e");
+  settle();
+  EXPECT_TRUE(isLarge("b")) << "until a picture of the speaker comes";
+  setLive("RemoteCamera e", true);
+  speak("e");
+  settle();
+  EXPECT_TRUE(isLarge("e"));
+  tile("c")->setRendered(false);
+  speak("c");
+  settle();
+  EXPECT_TRUE(isLarge("e")) << "the speaker isn't drawn";
 }
 
 TEST_F(VideoSubscriberTest, GivesTheMainAreaToTheOccupant) {
