@@ -558,6 +558,28 @@ TEST_F(ControlsTest, TheOwnCursorIsShownAgainAfterAGap) {
   EXPECT_THAT(messagesWith("OverlayCursor").back(), HasSubstr("HideOverlayCursor"));
 }
 
+TEST_F(ControlsTest, AShareThatEndsDuringAGapHasEndedForTheOthersAfterIt) {
+  start();
+  enter();
+  const auto begin = [this] { return client->willStartSharingRequest(nullptr, SharingType::Desktop, false); };
+  const auto awaitStart = [&](std::size_t number) {
+    return waitFor([&] { return messagesWith("WillStartSharing").size() == number; });
+  };
+  ASSERT_TRUE(waitFor(begin) && awaitStart(1));
+  sink->reactWith([begin](const std::string& event) {
+    if (event == "joined again") begin();
+  });
+  duringAGap([&] { client->willStopSharingRequest(nullptr, SharingType::Desktop); });
+  ASSERT_TRUE(awaitStart(2));
+  clock->advance(std::chrono::seconds(6));  // else the next gap would count as part of this one
+  duringAGap([] {});
+  ASSERT_TRUE(awaitStart(3));
+  client->leaveConferenceSync();  // after all that is still to be sent
+  const auto told = messagesWith("Sharing");
+  ASSERT_EQ(told.size(), 4u) << "the next share goes on";
+  EXPECT_THAT(told[1], HasSubstr("WillStopSharing"));
+}
+
 TEST_F(ControlsTest, AClientThatOnlySharesSeesItsDesktopAlsoAfterARestart) {
   client->setJoinConferenceExtention(2);
   start();
