@@ -1,13 +1,22 @@
 #include "zar/deriduzuviz/devices/framethreads.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <mutex>
 #include <utility>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 using Numbered = std::pair<std::uint64_t, ZarVideoFrame>;
+
+// An encoder that is slower than the device keeps every place filled. A frame that is older than this gives way to a
+// newer one that is ready, else each would be sent as late as all of them take to encode.
+constexpr auto kMostAge = 100ms;
+
+bool isLate(const ZarVideoFrame& frame) { return ZarFrameTimes::now().elapsed - frame.times.elapsed > kMostAge; }
 
 /// The frames between `add` and the end of their delivery.
 class Pipeline {
@@ -28,14 +37,16 @@ class Pipeline {
   /// Keeps the order without waiting: whoever finishes the oldest frame also delivers the newer ones that are ready.
   void handle(const Numbered& numbered) {
     std::optional<ZarVideoFrame> converted;
-    attempt([&] { converted = convert_(numbered.second); });
+    if (queue->size() == 0 || !isLate(numbered.second)) attempt([&] { converted = convert_(numbered.second); });
     std::unique_lock guard(lock_);
     finished_.emplace(numbered.first, std::move(converted));
     while (!closed_) {
       auto oldest = finished_.extract(delivered_);  // removed while it is delivered, so that no other thread delivers
       if (!oldest) return;
+      const auto& frame = oldest.mapped();
+      const bool hasNewer = std::ranges::any_of(finished_, [](const auto& each) { return each.second.has_value(); });
       guard.unlock();
-      if (oldest.mapped()) attempt([&] { deliver_(*oldest.mapped()); });
+      if (frame && !(hasNewer && isLate(*frame))) attempt([&] { deliver_(*frame); });
       oldest = {};
       guard.lock();
       ++delivered_;

@@ -40,7 +40,8 @@ class DarodFrameThreads final : public ZarActivity {
   std::vector<std::unique_ptr<ZarActivity>> threads_;
 };
 
-/// Converts pictures on several threads at once, and delivers them one by one in the order in which they came.
+/// Converts pictures on several threads at once, and delivers them one by one in the order in which they came. One that
+/// a slow reader has made late is left out where a newer one waits.
 struct DarodFrameConverter {
   using Convert = std::function<std::optional<ZarVideoFrame>(const ZarVideoFrame&)>;
   using Deliver = std::function<void(const ZarVideoFrame&)>;

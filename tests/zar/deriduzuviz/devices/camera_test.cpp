@@ -14,6 +14,7 @@
 namespace {
 
 using namespace test;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Size = ZarVideoSize;
@@ -435,9 +436,9 @@ TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
   DarodVideoSourceAddToLocalRenderer(source(), viewer);
   host->settle();
 
-  device->step(4);  // as many as there is room for
-  ASSERT_TRUE(waitFor([&] { return viewer->count == 3; }));
-  EXPECT_THAT(numbers.get(), ElementsAre(0, 1, 3));
+  device->step(4);  // as many as there is room for; on a busy machine the first may give way to the last
+  ASSERT_TRUE(waitFor([&] { return viewer->count > 0 && numbers.get().back() == 3; }));
+  EXPECT_THAT(numbers.get(), AnyOf(ElementsAre(0, 1, 3), ElementsAre(0, 3), ElementsAre(1, 3), ElementsAre(3)));
   EXPECT_GT(ZarPicturePsnr(viewer->last.get()), 35);
 
   viewer->hook.set([&](const ZarVideoFrame& frame) {
@@ -449,6 +450,33 @@ TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
   DarodVideoSourceDisable(source());
   EXPECT_TRUE(std::ranges::is_sorted(times.get()));
   EXPECT_LT(times.size(), captured * 5 / 6);
+}
+
+TEST(FrameConverter, ASlowReaderGetsTheLatestFrame) {
+  for (const unsigned threads : {1, 3}) {
+    std::binary_semaphore first(0), last(0);
+    Shared<std::vector<std::uint32_t>> delivered;
+    const DarodFrameConverter converter(
+        "test", threads, 4 - threads,
+        [&](const ZarVideoFrame& frame) {
+          if (frame.width == 4) last.release();
+          return frame;
+        },
+        [&](const ZarVideoFrame& frame) {
+          delivered.add(frame.width);
+          if (frame.width == 1) first.acquire();
+        });
+    EXPECT_TRUE(converter.add({.width = 1}));
+    EXPECT_TRUE(waitFor([&] { return delivered.size() == 1; }));
+    for (std::uint32_t i = 2; i <= 4; ++i) EXPECT_TRUE(converter.add({.width = i}));
+    if (threads > 1) {  // the others go on meanwhile
+      last.acquire();
+      std::this_thread::sleep_for(20ms);
+    }
+    first.release();
+    EXPECT_TRUE(waitFor([&] { return delivered.get().back() == 4; }));
+    EXPECT_THAT(delivered.get(), ElementsAre(1, 4)) << threads << " threads";
+  }
 }
 
 TEST(FrameConverter, AFrameThatOvertakesWaitsAndOneThatThrowsGivesUpItsPlace) {
@@ -464,7 +492,8 @@ TEST(FrameConverter, AFrameThatOvertakesWaitsAndOneThatThrowsGivesUpItsPlace) {
         return frame;
       },
       [&](const ZarVideoFrame& frame) { delivered.add(frame.width); });
-  for (std::uint32_t i = 0; i < 5; ++i) EXPECT_EQ(converter.add({.width = i}), i < 4);
+  const ZarFrameTimes inTime{std::chrono::nanoseconds::max()};
+  for (std::uint32_t i = 0; i < 5; ++i) EXPECT_EQ(converter.add({.width = i, .times = inTime}), i < 4);
   EXPECT_TRUE(waitFor([&] { return converted == 3; }));
   EXPECT_THAT(delivered.get(), IsEmpty());
   first.release();
