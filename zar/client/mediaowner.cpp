@@ -184,13 +184,15 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
   const bool isFirst = !remoteConnections_;
   if (capabilities.connections) remoteConnections_ = capabilities.connections;
   const auto known = remoteConnections_;
+  // An answer may leave out what hasn't changed, and with the connections whether ICE may restart.
+  restartsIce_ = capabilities.iceRestartSupported || (restartsIce_ && !capabilities.connections);
+  if (!restartsIce_) addresses.reset();
   guard.unlock();
-  if (!capabilities.iceRestartSupported) addresses.reset();
   // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its network
   // would be checked for 10 s first.
   if (capabilities.connections && hasNetwork && (isFirst || !addresses))
     ZarClientMediaSessionConnect(*session_, *capabilities.connections, std::exchange(addresses, std::nullopt));
-  // An answer may leave out what hasn't changed, but a new source still needs its codec.
+  // A new source needs its codec also when they are left out.
   if (known)
     for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *known);
   if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));

@@ -542,6 +542,12 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
   EXPECT_NE(ufrag(), before);
 
+  const auto second = ufrag();
+  moveTo("127.0.0.5");
+  tell().remoteCapabilities({.fromDescription = true, .iceRestartSupported = false});
+  network->finishGathering();
+  EXPECT_NE(ufrag(), second) << "an answer may leave out what hasn't changed";
+
   // The next attempt uses the addresses of the moment at which it begins.
   leg->gathersSlowly = false;
   moveTo("127.0.0.4");
