@@ -1,4 +1,4 @@
-// The transports that addresses may name.
+// The transports that addresses may name, in any case: a URI may have "transport=tls".
 #pragma once
 
 #include <map>
@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/bytes/anycase.h"
 #include "base/zarnet/transport.h"
 
 class ZarTransportManager {
@@ -13,22 +14,22 @@ class ZarTransportManager {
   /// False when the name is taken.
   bool registerTransport(std::shared_ptr<ZarTransport> transport) {
     const std::lock_guard guard(lock_);
-    return transports_.emplace(transport->name(), transport).second;
+    return transports_.emplace(ZarLowerCase(transport->name()), transport).second;
   }
 
   void unregisterTransport(const std::string& name) {
     const std::lock_guard guard(lock_);
-    transports_.erase(name);
+    transports_.erase(ZarLowerCase(name));
   }
 
   /// Null when no transport has that name.
   std::shared_ptr<ZarTransport> getTransport(const std::string& name) const {
     const std::lock_guard guard(lock_);
-    const auto found = transports_.find(name);
+    const auto found = transports_.find(ZarLowerCase(name));
     return found == transports_.end() ? nullptr : found->second;
   }
 
  private:
   mutable std::mutex lock_;
-  std::map<std::string, std::shared_ptr<ZarTransport>> transports_;
+  std::map<std::string, std::shared_ptr<ZarTransport>> transports_;  ///< by their names in lower case
 };

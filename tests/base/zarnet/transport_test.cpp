@@ -99,6 +99,7 @@ TEST(TransportManager, FindsTransportsByName) {
   EXPECT_TRUE(manager.registerTransport(tcp));
   EXPECT_FALSE(manager.registerTransport(tcp));
   EXPECT_EQ(manager.getTransport("TCP"), tcp);
+  EXPECT_EQ(manager.getTransport("tcp"), tcp) << "as in a router's URI";
   manager.unregisterTransport("TCP");
   EXPECT_EQ(manager.getTransport("TCP"), nullptr);
 }
