@@ -17,9 +17,10 @@ using boost::system::error_code;
 constexpr long kLimitSeconds = 6, kProxyLimitSeconds = 11;
 constexpr std::uint16_t kPlainPort = 80, kSecurePort = 443;
 
-// libcurl's Negotiate takes no password, only a ticket that the user seldom has. Offering it would hide the others.
-constexpr std::pair<Scheme, unsigned long> kProxySchemes[] = {
-    {Scheme::Ntlm, CURLAUTH_NTLM}, {Scheme::Digest, CURLAUTH_DIGEST}, {Scheme::Basic, CURLAUTH_BASIC}};
+constexpr std::pair<Scheme, unsigned long> kProxySchemes[] = {{Scheme::Negotiate, CURLAUTH_NEGOTIATE},
+                                                              {Scheme::Ntlm, CURLAUTH_NTLM},
+                                                              {Scheme::Digest, CURLAUTH_DIGEST},
+                                                              {Scheme::Basic, CURLAUTH_BASIC}};
 
 error_code errorOf(CURLcode code) {
   struct Category final : boost::system::error_category {

@@ -27,7 +27,8 @@ namespace ovra5::platform::websocket {
 /// Whether the environment variable KTLITE_SYSTEM_WEBSOCKET is 1: this client is to be used for every connection.
 bool isWanted();
 
-/// Linux does Basic with a server, and NTLM, Digest and Basic with a proxy.
+/// Linux does Basic with a server, and all but Passport with a proxy. There Negotiate takes no password, only the
+/// ticket of whoever is logged in to a Kerberos realm.
 enum class Scheme { Negotiate, Ntlm, Passport, Digest, Basic };
 
 struct Login {

@@ -66,7 +66,9 @@ bool Opening::prepareRetry(const platform::websocket::Answer& refusal) {
   // A 407 must come from the proxy: answering one of the server would send it the proxy's password through the tunnel.
   if (refusal.status != (refusal.isFromProxy ? kProxyAuthenticationRequired : kUnauthorized)) return false;
   if (std::exchange(refusal.isFromProxy ? proxyAuthTried_ : serverAuthTried_, true)) return false;
-  const auto scheme = std::ranges::find_first_of(kStrongestFirst, refusal.schemes);
+  auto schemes = refusal.schemes;
+  if (!proxyLogin_.user.empty() && schemes.size() > 1) schemes.erase(Scheme::Negotiate);  // it takes no password
+  const auto scheme = std::ranges::find_first_of(kStrongestFirst, schemes);
   if (scheme == std::end(kStrongestFirst)) return false;
   auto& login = refusal.isFromProxy ? request_.proxyLogin : request_.serverLogin;
   login = refusal.isFromProxy ? proxyLogin_ : platform::websocket::Login{};

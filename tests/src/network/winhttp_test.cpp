@@ -174,6 +174,23 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
   }
 }
 
+TEST(SystemWebSocket, ShowsAProxyATicketWhenThereIsNoPasswordForIt) {
+  using ovra5::platform::websocket::Scheme;
+  const struct {
+    const char* user;
+    std::set<Scheme> offered;
+    Scheme taken;
+  } cases[] = {{"", {Scheme::Negotiate, Scheme::Ntlm}, Scheme::Negotiate},
+               {"user", {Scheme::Negotiate, Scheme::Ntlm}, Scheme::Ntlm},
+               {"user", {Scheme::Negotiate}, Scheme::Negotiate}};
+  for (const auto& [user, offered, taken] : cases) {
+    winHTTP::Opening opening("ws://host");
+    opening.setProxyLogin(user, "");
+    ASSERT_TRUE(opening.prepareRetry({.status = 407, .isFromProxy = true, .schemes = offered}));
+    EXPECT_EQ(opening.request().proxyLogin->scheme, taken);
+  }
+}
+
 TEST(SystemWebSocket, AProxyIsForOneConnection) {
   loopback::ForwardProxy proxy;
   proxy.setCredentials("user", "secret");
