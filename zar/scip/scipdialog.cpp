@@ -1,5 +1,6 @@
 #include "zar/scip/scipdialog.h"
 
+#include <algorithm>
 #include <utility>
 
 ZarScipDialog::ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock)
@@ -30,6 +31,14 @@ void ZarScipDialog::onPeerAlive() {
   silence_ = 0;
 }
 
+void ZarScipDialog::refreshSoonIfCutOff() {
+  if (ZarRemoteEntityCountConnections(*remote) != ZarRemoteEntityCountClosed(*remote)) return;
+  const std::lock_guard guard(lock_);
+  if (!timer_) return;
+  silence_ = std::max(silence_, 1u);
+  ZarTimerStart(*timer_, std::chrono::seconds(1));
+}
+
 void ZarScipDialog::refresh() {
   ZarScipCommand::Payload payload;
   unsigned silence;
@@ -49,8 +58,9 @@ void ZarScipDialog::refresh() {
 }
 
 void ZarScipDialog::onRefreshReply(const ZarScipReply* reply) {
-  if (!reply || reply->result == zarResult::Ok) return;  // without an answer the next interval tries again
-  if (!ZarScipDialogStopRefresher(*this)) return;        // several refreshes may be refused, but a dialog ends once
+  if (!reply) return refreshSoonIfCutOff();  // or else the next interval tries again
+  if (reply->result == zarResult::Ok) return;
+  if (!ZarScipDialogStopRefresher(*this)) return;  // several refreshes may be refused, but a dialog ends once
   ZAR_LOG(ZarSignalingLog, Error, "%s: Terminating session. Refresh request failed. (%s)",
           ZarRemoteEntityGetAddress(*remote).c_str(), ZarScipResultGetName(reply->result));
   onRefreshRefused(reply->result);

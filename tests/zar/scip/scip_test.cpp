@@ -215,6 +215,22 @@ TEST_F(Scip, ADialogEndsOnceHoweverManyRefreshesAreRefused) {
   EXPECT_EQ(own->story, "refused:404 ");
 }
 
+TEST_F(Scip, TriesAPeerEachSecondThatCannotBeReached) {
+  const auto own = dialog();
+  ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 60s);
+  clock->advance(60s);
+  for (std::size_t number : {0, 1}) {
+    ASSERT_EQ(socket().made.size(), number + 1);
+    socket().made.at(number)->refuse();  // as before a new network has its route
+    clock->advance(1s);
+  }
+  ASSERT_EQ(socket().made.size(), 3u);
+  socket().made.at(2)->succeed();
+  socket().made.at(2)->packet(reply(3, 200));
+  clock->advance(50s);
+  EXPECT_EQ(socket().made.at(2)->packets.size(), 1u);
+}
+
 TEST_F(Scip, APeerIsReachedWhereItsUriOrTheCallerSays) {
   const auto remoteOf = [&](const char* uri, std::optional<ZarTransportAddress> where = {}) {
     return ZarScipSignalingStackGetRemote(*stack, *ZarScipUriParse(uri), std::move(where));

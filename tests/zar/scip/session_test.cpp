@@ -72,9 +72,9 @@ class Bench {
   }
 
   /// Words in kCommands are the peer's commands, numbers its replies to our oldest command ("200-" names no dialog),
-  /// "+n" lets seconds go by, "cut" breaks the connection, and the others are our operations. The story has what the
-  /// listener heard, "false" for an operation, ">command(bandwidth)" for what we sent, and "=result" for our replies
-  /// other than 200.
+  /// "+n" lets seconds go by, "cut" breaks the connection, "away" and "back" say whether there can be a new one, and
+  /// the others are our operations. The story has what the listener heard, "false" for an operation,
+  /// ">command(bandwidth)" for what we sent, and "=result" for our replies other than 200.
   std::string play(const std::string& script) {
     story.clear();
     std::istringstream words(script);
@@ -115,6 +115,7 @@ class Bench {
     if (word == "inject")
       return ZarScipSessionSendGenericCommand(*session, "app", "</cnt></genCmd><sTerm/><genCmd><cnt>");
     if (word == "cut") connection->breakOff();
+    if (word == "away" || word == "back") return isAway = word == "away", true;
     if (word == "stop") ZarScipSessionStop(*session);
     if (word == "halt") ZarServiceStop(*service);
     return word == "cut" || word == "stop" || word == "halt";
@@ -143,7 +144,7 @@ class Bench {
 
   void collect() {
     if (const auto& made = transport->sockets.at(0)->made; !made.empty() && connection != made.back())
-      (connection = made.back())->succeed();
+      isAway ? (connection = made.back())->refuse() : (connection = made.back())->succeed();
     if (!connection) return;
     for (const auto& text : std::exchange(connection->packets, {})) {
       last = text;
@@ -185,6 +186,7 @@ class Bench {
   std::string story, last;
   std::uint32_t bandwidth = 0;
   int requests = 0, signsOfLife = 0;
+  bool isAway = false;
 };
 
 struct Case {
@@ -297,6 +299,7 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
              ">Initiate(1) >genericCommand >Initiate(1) updated taken updated =407", true},
             {"caps 200 cut say refresh 200 421 sAns", ">Initiate(1) >genericCommand >Initiate(1) updated", true},
             {"caps 200 sAns cut caps sAns sAcc", ">Initiate(1) updated >Initiate(2) updated taken", true},
+            {"cut away caps back +1 200", ">Initiate >Initiate(1)", true},
             {"cut caps caps sAns sAcc", ">Initiate(1) updated taken >Initiate(2)", true},
             {"caps +30 +30", ">Initiate(1)", true},
             {"caps +30 refresh refresh", ">Initiate(1) >Initiate(1)", true},
