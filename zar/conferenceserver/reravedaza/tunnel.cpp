@@ -122,6 +122,12 @@ void Tunnel::legConnected(Leg& leg, int status) {
     SAY(Warning, "replacement connection attempt to ReravEdaza server failed (statusCode=%d)", status);
     drop(pending_);
   } else if (&leg == current_.get()) {
+    // One refusal, as by a busy web proxy, mustn't cost the meeting its relay. Where nothing listens, there is none.
+    if (status != 0 && status != ECONNREFUSED && !std::exchange(wasDialledAgain_, true)) {
+      drop(current_);
+      current_ = dial();
+      return;
+    }
     if (status != 0) return fail(status);
     ping_.refresh(clock_->now() - dialled_);
     if (!ZarCsReravEdazaSend(*leg.connection, {Code::CreateUdp, 0, std::to_string(wishedPort_)}))

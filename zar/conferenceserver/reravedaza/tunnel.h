@@ -78,6 +78,7 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   std::shared_ptr<Leg> pending_;   // a replacement that is connecting
   std::shared_ptr<Leg> replaced_;  // kept until the relay confirms the move, lest it give the socket up
   ovra5::Clock::Time dialled_;     // the latest stream
+  bool wasDialledAgain_ = false;   // the first one
   std::optional<ZarTransportAddress> address_;
   bool wantsStart_ = false;
   bool isStartAnswered_ = false;

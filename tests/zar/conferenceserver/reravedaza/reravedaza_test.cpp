@@ -129,6 +129,27 @@ TEST_F(Relayed, ASocketThatCannotBeHadSaysWhy) {
   }
 }
 
+TEST_F(Relayed, ASocketSurvivesOneRefusalOfItsStream) {
+  std::vector<int> told;
+  const auto open = [&] {
+    auto socket = udp->createSocket({udp, "", 0, nullptr});
+    socket->open([&](int result) { told.push_back(result); });
+    return socket;
+  };
+  const auto lucky = open();
+  leg(0).refuse();
+  leg(1).succeed();
+  leg(1).packet(command(20040, "10.0.0.9:40000"));
+  const auto unlucky = open();
+  leg(2).refuse();
+  leg(3).refuse();
+  EXPECT_THAT(told, ElementsAre(0, 1));
+  EXPECT_TRUE(leg(0).closed && leg(2).closed);
+  const auto without = open();
+  leg(4).receiver.lock()->connected(ECONNREFUSED);  // nothing listens there
+  EXPECT_THAT(told, ElementsAre(0, 1, ECONNREFUSED));
+}
+
 TEST_F(Relayed, APairHasNeighbouringPorts) {
   std::vector<std::string> told;
   const auto note = [&](int status, auto first, auto second) {
