@@ -139,6 +139,8 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   void open(std::shared_ptr<ovra5::Clock> clock, Opener opener) {
     opener_ = std::move(opener);
     clock_ = clock;
+    // Not with 1: a peer may still tell something to the dialogs that this program had before it was started anew.
+    nextId_ = 1 + static_cast<std::uint32_t>(clock_->now().time_since_epoch() / std::chrono::milliseconds(1)) % (1u << 30);
     stack_ = ZarProtocolStackConstruct(
         std::make_shared<Protocol>(), std::move(clock),
         [weak = this->weak_from_this()](const auto& remote, const auto& transaction, ZarMessage& request) {
@@ -158,7 +160,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   ZarProtocolStack& stack() { return *stack_; }
   ovra5::Clock& clock() { return *clock_; }
 
-  /// A new dialog of that type, to which the peer can send commands until it is removed. Dialogs are numbered 1, 2, 3 …
+  /// A new dialog of that type, to which the peer can send commands until it is removed. Dialogs are numbered one by one.
   template <class Kind, class... Arguments>
   std::shared_ptr<Kind> create(std::shared_ptr<ZarRemoteEntity> remote, std::string localUri, std::string remoteUri,
                                Arguments&&... arguments) {
@@ -378,7 +380,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   Opener opener_;
   std::shared_ptr<ovra5::Clock> clock_;
   std::shared_ptr<ZarProtocolStack> stack_;
-  std::atomic<std::uint32_t> nextId_{1};
+  std::atomic<std::uint32_t> nextId_{};
   std::mutex lock_;
   bool closed_ = false;
   std::map<std::uint32_t, std::shared_ptr<Dialog>> dialogs_;

@@ -111,3 +111,16 @@ TEST_F(Sides, AnOlderVersionIsAnsweredWithOurs) {
   EXPECT_EQ(mismatch.id, "CMCP");
   EXPECT_EQ(mismatch.currentVersion, 5u);
 }
+
+TEST(Dialogs, OfAProgramThatIsStartedAnewHaveOtherNumbers) {
+  const auto clock = std::make_shared<test::ManualClock>();
+  std::vector<std::uint32_t> numbers;
+  for (int start = 0; start < 2; ++start) {
+    const auto endpoint = std::make_shared<Endpoint>();
+    endpoint->open(clock, {});
+    numbers.push_back(endpoint->create<Member>(nullptr, "", "")->id);
+    endpoint->close();
+    clock->advance(std::chrono::seconds(1));
+  }
+  EXPECT_NE(numbers.at(0), numbers.at(1)) << "what is meant for the first may still arrive at the second";
+}

@@ -137,11 +137,13 @@ TEST(ScipLoopback, SpeaksTheseBytes) {
            static_cast<char>(payload.size()) + payload;
   };
   connection->send(frame(1, packet.substr(0, 100)) + frame(0, packet.substr(100)));
+  ASSERT_TRUE(waitFor([&] { return side.firstOpened() != nullptr; }));
   const auto answer =
       "<packet xmlns=\"http://ktlite.local/ns/ZarScip.xsd\" srcUri=\"scip:you\" dstUri=\"scip:router\" version=\"2\">"
       "<response transactionId=\"41\"><replies xmlns=\"http://ktlite.local/ns/ZarScip.xsd\" version=\"1\">"
       "<from>scip:you</from><reply result=\"200\"><dialogId xmlns=\"http://ktlite.local/ns/ZarProtocol.xsd\">"
-      "<local>7</local><remote>1</remote></dialogId></reply></replies></response></packet>"s;
+      "<local>7</local><remote>" +
+      std::to_string(side.firstOpened()->id) + "</remote></dialogId></reply></replies></response></packet>";
   EXPECT_TRUE(waitFor([&] { return reader->told().size() >= answer.size() + 8; }));
   EXPECT_EQ(reader->told(), frame(0, answer));
 }
