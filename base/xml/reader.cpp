@@ -557,15 +557,6 @@ std::string unescaped(std::string_view text) {
   return result;
 }
 
-bool isUtf8(std::string_view text) {
-  while (!text.empty()) {
-    const auto length = allowedLength(text);
-    if (length == 0) return false;
-    text.remove_prefix(length);
-  }
-  return true;
-}
-
 bool parseWhole(Parsing& parsing, void* record, std::string_view text) {
   text = text.substr(0, text.find('\0'));
   std::string document;

@@ -112,18 +112,7 @@ std::string_view escaped(char special, std::string_view before, std::string_view
   }
 }
 
-constexpr std::string_view kSpecials = "\"&<>'";
-constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";
-
-/// The bytes that are written without a second look.
-constexpr auto kPlain = [] {
-  std::array<bool, 256> plain{};
-  for (std::size_t c = 0x20; c < 0x80; ++c) plain[c] = kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
-  return plain;
-}();
-
-}  // namespace
-
+/// How many bytes the character has that `text` begins with; 0 when it is no UTF-8, or one that XML forbids.
 std::size_t allowedLength(std::string_view text) {
   const auto first = static_cast<unsigned char>(text.front());
   if (first < 0x80) return first >= 0x20 || first == '\t' || first == '\n' || first == '\r';
@@ -137,6 +126,29 @@ std::size_t allowedLength(std::string_view text) {
   constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
   const bool surrogate = code >= 0xD800 && code <= 0xDFFF;
   return code < kSmallest[length] || code > 0x10FFFF || surrogate || code == 0xFFFE || code == 0xFFFF ? 0 : length;
+}
+
+constexpr std::string_view kSpecials = "\"&<>'";
+constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";
+
+/// The bytes that are written without a second look.
+constexpr auto kPlain = [] {
+  std::array<bool, 256> plain{};
+  for (std::size_t c = 0x20; c < 0x80; ++c) plain[c] = kSpecials.find(static_cast<char>(c)) == kSpecials.npos;
+  return plain;
+}();
+
+}  // namespace
+
+bool isUtf8(std::string_view text) {
+  while (true) {
+    const auto other = std::find_if(text.begin(), text.end(), [](unsigned char c) { return c < 0x20 || c >= 0x80; });
+    if (other == text.end()) return true;
+    text = {other, text.end()};
+    const auto length = allowedLength(text);
+    if (length == 0) return false;
+    text.remove_prefix(length);
+  }
 }
 
 void appendEscaped(std::string& out, std::string_view text, std::string_view apostrophe) {

@@ -8,8 +8,8 @@
 
 namespace xml::detail {
 
-/// How many bytes the character has that `text` begins with; 0 when it is no UTF-8, or one that XML forbids.
-std::size_t allowedLength(std::string_view text);
+/// False also for a character that XML forbids.
+bool isUtf8(std::string_view text);
 
 /// Appends with the characters escaped that would end a text or an attribute value too early. Peers expect an
 /// apostrophe as it is, except in the attributes of elements that are kept as text. What XML forbids (control
