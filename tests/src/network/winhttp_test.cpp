@@ -27,6 +27,7 @@ const std::string kUpgrade = ScriptedServer::kUpgrade, kTunnel = ScriptedServer:
 
 // Before any thread runs.
 const int systemWebSocketIsChosen = setenv("KTLITE_SYSTEM_WEBSOCKET", "1", true);
+const int nobodyHasATicket = setenv("KRB5CCNAME", "FILE:/nowhere", true);
 
 // The environment's proxy variables are misleading, and must be ignored in all these tests.
 const int environmentMisleads =
@@ -146,6 +147,7 @@ TEST(SystemWebSocket, AnswersEachDemandForCredentialsOnce) {
        {bare, bare, "CONNECT Digest username=\"user\"", "GET "},
        true},
       {"NTLM before Digest", true, {proxy407({digest, "NTLM"}), "403 No"}, {bare, "CONNECT NTLM "}, false},
+      {"nothing but Negotiate", true, {proxy407({"Negotiate"}), "403 No"}, {bare, bare}, false},
       {"407 of the server", true, {kTunnel, proxy407({basic}) + "\r\nWWW-Authenticate: Basic"}, {bare, "GET "}, false},
       {"401 of the proxy", true, {server401(basic) + "\r\nProxy-Authenticate: Basic"}, {bare}, false},
   };
