@@ -88,6 +88,7 @@ bool ZarMediaOwner::prepareMedia(const std::vector<ZarLocalConnection>& connecti
     localAddresses_ = chosen.front().addresses;
     waitingAddresses_.reset();
     remoteConnections_.reset();
+    restartsIce_ = false;
     usesEndpointAddresses_ = connections.empty();
   }
   return ZarClientMediaSessionSetMediaConnections(*session_, chosen) && ZarClientMediaSessionStart(*session_);
@@ -182,17 +183,16 @@ void ZarMediaOwner::applyRemoteCapabilities(const ZarSessionCapabilities& capabi
   const bool hasNetwork = !waitingAddresses_ || isNetwork(*waitingAddresses_);
   auto addresses = hasNetwork ? std::exchange(waitingAddresses_, std::nullopt) : std::nullopt;
   const bool isFirst = !remoteConnections_;
+  // An answer may leave out what hasn't changed.
   if (capabilities.connections) remoteConnections_ = capabilities.connections;
   const auto known = remoteConnections_;
-  // An answer may leave out what hasn't changed, and with the connections whether ICE may restart.
-  restartsIce_ = capabilities.iceRestartSupported || (restartsIce_ && !capabilities.connections);
+  restartsIce_ |= capabilities.iceRestartSupported;
   if (!restartsIce_) addresses.reset();
   guard.unlock();
   // Later ones don't connect before an ICE restart, which brings new ones anyway: a path that was lost with its network
   // would be checked for 10 s first.
-  if (capabilities.connections && hasNetwork && (isFirst || !addresses))
-    ZarClientMediaSessionConnect(*session_, *capabilities.connections, std::exchange(addresses, std::nullopt));
-  // A new source needs its codec also when they are left out.
+  if (known && hasNetwork && (isFirst || !addresses))
+    ZarClientMediaSessionConnect(*session_, *known, std::exchange(addresses, std::nullopt));
   if (known)
     for (const auto& source : localSources()) ZarLocalSourceSetRemoteCodecs(*source, *known);
   if (addresses) ZarClientMediaSessionSetLocalTransportAddresses(*session_, std::move(*addresses));

@@ -144,7 +144,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
   std::optional<std::vector<ZarLocalAddress>> waitingAddresses_;
   bool usesEndpointAddresses_ = false;
   std::optional<std::vector<ZarMediaConnectionDescription>> remoteConnections_;  // as the far end has named them last
-  bool restartsIce_ = false;                                                     // as it has said with them
+  bool restartsIce_ = false;                                                     // as it has said once
   std::uint64_t changes_ = 0;  // of what the capabilities are made from
   bool publishing_ = false;
 };

@@ -520,12 +520,16 @@ TEST_F(Room, NewAddressesWaitForTheChecksAndThenReachTheFarEnd) {
 }
 
 TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
-  enable();
   const auto ufrag = [&] { return membership->offered.connections->front().iceUfrag; };
-  const auto before = ufrag();
   const auto moveTo = [&](const char* host) { ZarRoomSetLocalAddresses(*room, {{{nullptr, host, 0, nullptr}}}); };
+  play("Enable acquired");
   ZarSessionCapabilities agreed = answer(), refused = agreed;
   refused.iceRestartSupported = false;
+  tell().remoteCapabilities(refused);
+  play("enabled");
+  ann->takeEvents();
+  membership->requests.clear();
+  const auto before = ufrag();
   moveTo("127.0.0.2");
   tell().remoteCapabilities(refused);
   tell().remoteCapabilities(agreed);
@@ -542,18 +546,30 @@ TEST_F(Room, AfterAChangeOfNetworkIceStartsAnewIfTheRouterAgrees) {
   EXPECT_THAT(membership->requests, ElementsAre("offer", "offer", "offer"));
   EXPECT_NE(ufrag(), before);
 
-  const auto second = ufrag();
-  moveTo("127.0.0.5");
-  tell().remoteCapabilities({.fromDescription = true, .iceRestartSupported = false});
-  network->finishGathering();
-  EXPECT_NE(ufrag(), second) << "an answer may leave out what hasn't changed";
-
-  // The next attempt uses the addresses of the moment at which it begins.
   leg->gathersSlowly = false;
+  leg->checksSlowly = true;
+  const ZarSessionCapabilities nothingNew{.fromDescription = true, .iceRestartSupported = false};
+  // The first end that follows a restart is new, but there is no new word about ICE.
+  for (const auto& [host, next] : {std::pair("127.0.0.5", refused), {"127.0.0.6", nothingNew}}) {
+    const auto last = ufrag();
+    moveTo(host);
+    tell().remoteCapabilities(nothingNew);
+    EXPECT_NE(ufrag(), last) << "an answer may leave out what hasn't changed";
+    tell().remoteCapabilities(next);
+    EXPECT_TRUE(ZarClientMediaSessionGetConnectionPaths(ZarRoomGetMediaSession(*room)).front().pending)
+        << "the router's end is checked with the new one, even if it has stayed the same";
+    network->finishChecks(true);
+  }
+
+  // The next attempt uses the addresses of the moment at which it begins, and its router may be another.
+  leg->checksSlowly = false;
   moveTo("127.0.0.4");
   play("booted Enable acquired");
   const auto next = ufrag();
-  play("answer enabled");
+  tell().remoteCapabilities(refused);
+  play("enabled");
+  moveTo("127.0.0.7");
+  tell().remoteCapabilities(refused);
   EXPECT_EQ(ufrag(), next);
 }
 
