@@ -61,6 +61,12 @@ std::uint32_t ZarRemoteEntityCountClosed(const ZarRemoteEntity& remote) {
   return remote.statistics.connectionsEstablished - remote.outboundOpen - (remote.inbound != nullptr);
 }
 
+bool ZarRemoteEntityIsReached(const ZarRemoteEntity& remote) {
+  const std::lock_guard guard(remote.lock);
+  const bool hasAnswered = remote.outbound && remote.outbound->transport->localAddress().port != 0;
+  return hasAnswered || remote.statistics.connectionsEstablished > 0;
+}
+
 bool ZarRemoteEntityQueryConnection(const ZarRemoteEntity& remote) {
   const std::lock_guard guard(remote.lock);
   const auto& connection = remote.transportAddress ? remote.outbound : remote.inbound;

@@ -30,6 +30,8 @@ const std::shared_ptr<ZarTunnel>& ZarRemoteEntityGetTunnel(const ZarRemoteEntity
 std::uint32_t ZarRemoteEntityCountConnections(const ZarRemoteEntity& remote);
 /// How many of them are closed. What was sent before one closed may be lost, and is then never answered.
 std::uint32_t ZarRemoteEntityCountClosed(const ZarRemoteEntity& remote);
+/// Whether its host has ever answered, also when the connection isn't open yet, as during a slow TLS handshake.
+bool ZarRemoteEntityIsReached(const ZarRemoteEntity& remote);
 /// For when it may be dead: the next message opens another, unless the peer has one open to this side. One that is
 /// still being opened stays.
 void ZarRemoteEntityDropOutboundConnection(ZarRemoteEntity& remote);

@@ -288,6 +288,8 @@ std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session) {
   return ZarRemoteEntityCountConnections(*session.remote);
 }
 
+bool ZarScipSessionIsReached(const ZarScipSession& session) { return ZarRemoteEntityIsReached(*session.remote); }
+
 std::optional<ZarSessionCapabilities> ZarScipSessionGetRemoteCapabilities(const ZarScipSession& session) {
   return ofPeer(session, &ZarScipSession::Party::capabilities, false);
 }

@@ -80,6 +80,8 @@ const ZarContact& ZarScipSessionGetRemoteContact(const ZarScipSession& session);
 std::string ZarScipSessionGetRemoteUri(const ZarScipSession& session);
 /// With the peer, so far. When the count rises, something may have been lost with the one before.
 std::uint32_t ZarScipSessionCountConnections(const ZarScipSession& session);
+/// Whether the peer's host has answered, however slow it is from then on.
+bool ZarScipSessionIsReached(const ZarScipSession& session);
 
 // Nothing until the peer has offered or answered. The capabilities also go with the session's end.
 std::optional<ZarSessionCapabilities> ZarScipSessionGetRemoteCapabilities(const ZarScipSession& session);

@@ -357,7 +357,7 @@ void ZarPortalMembership::retryOrEnd(Cause cause) {
 }
 
 void ZarPortalMembership::onDirectLimit() {
-  if (join_.state == State::EnablingMedia && ZarScipSessionCountConnections(*signalling_.session) == 0 &&
+  if (join_.state == State::EnablingMedia && !ZarScipSessionIsReached(*signalling_.session) &&
       ZarPortalSessionMayTryRelay(portal()))
     retryOrEnd({Failed::ConnectionError, Disabled::SignalingConnectionLost});
 }

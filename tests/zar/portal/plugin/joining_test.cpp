@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "tests/kit/blackhole.h"
+#include "tests/meeting/forwarder.h"
 #include "tests/zar/portal/plugin/roomfixture.h"
 
 namespace test {
@@ -190,6 +191,22 @@ TEST_F(RoomTest, ARouterWhosePortIsBlockedIsSoonTriedThroughTheRelay) {
   ASSERT_TRUE(bob.findRoute() && bob.membership->startMedia(bob.capabilities));
   bob.clock->runOut(8s);
   EXPECT_EQ(bob.heard->await("media"), lineOf(Failed::ConnectionError));
+}
+
+TEST_F(RoomTest, ARouterThatIsReachedButSlowIsLeftAlone) {
+  portal.change([&](auto& conduct) { conduct.relayAddress = "127.0.0.1:" + numberOf(relay.port()); });
+  auto address = ZarScipUriParse(router.uri()).value();
+  Forwarder busy(address.port);
+  busy.failNow(Fault::Hung);
+  address.port = busy.port();
+  nameRouter(ZarScipUriFormat(address));
+  Person& bob = arrive("Bob");
+  ASSERT_TRUE(bob.findRoute() && bob.membership->startMedia(bob.capabilities));
+  ASSERT_TRUE(eventually([&] { return busy.exchanges() == 1; })) << "the TLS handshake has begun";
+  bob.clock->runOut(8s);
+  busy.mend();
+  EXPECT_EQ(bob.heard->await("media"), kEnabled);
+  EXPECT_EQ(relay.counts().tunnels, 0);
 }
 
 TEST_F(RoomTest, ARouterThatNeitherPathReachesIsReportedOnce) {
