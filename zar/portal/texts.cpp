@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <tuple>
 
+#include "base/bytes/anycase.h"
 #include "base/tables/lookup.h"
 
 namespace {
@@ -64,7 +65,7 @@ std::optional<ZarPortalManagerAddress> ZarPortalManagerAddressRead(std::string_v
   if (parameters.empty()) return manager;
   if (auto first = takeUntil(parameters, '&'); has(first, '=')) {
     takeUntil(first, '=');
-    manager.isSecure = first == "TLS";
+    manager.isSecure = ZarEqualInAnyCase(first, "TLS");
   }
   auto second = takeUntil(parameters, '&');
   takeUntil(second, '=');

@@ -36,6 +36,7 @@ TEST(Rules, ReadAddresses) {
   using Manager = ZarPortalManagerAddress;
   const std::pair<const char*, std::optional<Manager>> managers[] = {
       {"vm1@h:1;transport=TLS&vpTLS=true", Manager{"vm1", "h:1", true, true}},
+      {"h:1;transport=tls", Manager{{}, "h:1", true, false}},
       {"h:1", Manager{{}, "h:1"}},
       {"h:1;transport=TCP", Manager{{}, "h:1", false, false}},
       {"h:1;x&y=yes", Manager{{}, "h:1", {}, false}},
