@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+/// After these it is probably the peer that is down, and with it the connections of everybody.
+constexpr unsigned kQuickTries = 10;
+
 ZarScipDialog::ZarScipDialog(Origin origin, std::shared_ptr<ovra5::Clock> clock)
     : ZarCommandDialog(std::move(origin)), clock_(std::move(clock)) {}
 
@@ -31,12 +34,11 @@ void ZarScipDialog::onPeerAlive() {
   silence_ = 0;
 }
 
-void ZarScipDialog::refreshSoonIfCutOff() {
+void ZarScipDialog::refreshSoonIfCutOff(bool isFirst) {
   if (ZarRemoteEntityCountConnections(*remote) != ZarRemoteEntityCountClosed(*remote)) return;
   const std::lock_guard guard(lock_);
-  if (!timer_) return;
-  silence_ = std::max(silence_, 1u);
-  ZarTimerStart(*timer_, std::chrono::seconds(1));
+  silence_ = isFirst ? 1 : std::max(silence_, 1u);
+  if (timer_ && silence_ <= kQuickTries) ZarTimerStart(*timer_, std::chrono::seconds(1));
 }
 
 void ZarScipDialog::refresh() {
@@ -58,7 +60,7 @@ void ZarScipDialog::refresh() {
 }
 
 void ZarScipDialog::onRefreshReply(const ZarScipReply* reply) {
-  if (!reply) return refreshSoonIfCutOff();  // or else the next interval tries again
+  if (!reply) return refreshSoonIfCutOff(false);  // or else the next interval tries again
   if (reply->result == zarResult::Ok) return;
   if (!ZarScipDialogStopRefresher(*this)) return;  // several refreshes may be refused, but a dialog ends once
   ZAR_LOG(ZarSignalingLog, Error, "%s: Terminating session. Refresh request failed. (%s)",

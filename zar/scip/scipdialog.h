@@ -48,8 +48,8 @@ class ZarScipDialog : public ZarCommandDialog<ZarScipTraits> {
   /// The peer has answered a refresh with that result instead of a good one: for it, the dialog has ended.
   virtual void onRefreshRefused(std::uint32_t result) { static_cast<void>(result); }
   /// When the peer can't be reached just now, as before a new network has its route, the next refresh tries it again in
-  /// a second.
-  void refreshSoonIfCutOff();
+  /// a second. After ten seconds of this they come in their intervals again. `isFirst`: the ten seconds begin now.
+  void refreshSoonIfCutOff(bool isFirst);
 
  private:
   friend void ZarScipDialogStartRefresher(ZarScipDialog&, ZarScipCommand::Payload, std::chrono::nanoseconds);

@@ -79,7 +79,7 @@ bool ZarScipSession::handle(const Event& event) {
 Step ZarScipSession::advance(const Event& event, const ZarSendReceipt& receipt) {
   const Step step = ZarScipSessionStepOn(state, event);
   log(event, step);
-  if (step.next.lost && !state.lost) calls.sends.post([alive = self()] { alive->refreshSoonIfCutOff(); });
+  if (step.next.lost && !state.lost) calls.sends.post([alive = self()] { alive->refreshSoonIfCutOff(true); });
   state = step.next;
   postCommands(step, receipt);
   postReports(step);

@@ -215,20 +215,27 @@ TEST_F(Scip, ADialogEndsOnceHoweverManyRefreshesAreRefused) {
   EXPECT_EQ(own->story, "refused:404 ");
 }
 
-TEST_F(Scip, TriesAPeerEachSecondThatCannotBeReached) {
+TEST_F(Scip, TriesAPeerEachSecondThatCannotBeReachedButNotForLong) {
   const auto own = dialog();
   ZarScipDialogStartRefresher(*own, ZarScipSessionInitiate{}, 60s);
-  clock->advance(60s);
-  for (std::size_t number : {0, 1}) {
-    ASSERT_EQ(socket().made.size(), number + 1);
-    socket().made.at(number)->refuse();  // as before a new network has its route
-    clock->advance(1s);
-  }
-  ASSERT_EQ(socket().made.size(), 3u);
-  socket().made.at(2)->succeed();
-  socket().made.at(2)->packet(reply(3, 200));
-  clock->advance(50s);
-  EXPECT_EQ(socket().made.at(2)->packets.size(), 1u);
+  std::size_t refused = 0;
+  const auto triesWithin = [&](std::chrono::seconds time) {
+    const auto before = refused;
+    for (; time > 0s; time -= 1s) {
+      clock->advance(1s);
+      for (; refused < socket().made.size(); ++refused) socket().made.at(refused)->refuse();
+    }
+    return refused - before;
+  };
+  EXPECT_EQ(triesWithin(60s), 1u);
+  EXPECT_EQ(triesWithin(3s), 3u) << "as before a new network has its route";
+  EXPECT_EQ(triesWithin(6s), 6u);
+  EXPECT_EQ(triesWithin(239s), 3u) << "the peer seems to be down, for everybody";
+  clock->advance(1s);
+  socket().made.back()->succeed();
+  socket().made.back()->packet(reply(14, 200));
+  clock->advance(119s);
+  EXPECT_EQ(socket().made.back()->packets.size(), 1u);
 }
 
 TEST_F(Scip, APeerIsReachedWhereItsUriOrTheCallerSays) {

@@ -300,6 +300,7 @@ TEST(ScipSession, TheLatestCapabilitiesAlwaysReachThePeer) {
             {"caps 200 cut say refresh 200 421 sAns", ">Initiate(1) >genericCommand >Initiate(1) updated", true},
             {"caps 200 sAns cut caps sAns sAcc", ">Initiate(1) updated >Initiate(2) updated taken", true},
             {"cut away caps back +1 200", ">Initiate >Initiate(1)", true},
+            {"cut away caps +1 +1 +1 +1 +1 +1 +1 +1 +1 +1 +1 caps back +1 200", ">Initiate >Initiate(2)", true},
             {"cut caps caps sAns sAcc", ">Initiate(1) updated taken >Initiate(2)", true},
             {"caps +30 +30", ">Initiate(1)", true},
             {"caps +30 refresh refresh", ">Initiate(1) >Initiate(1)", true},
