@@ -122,13 +122,7 @@ void Tunnel::legConnected(Leg& leg, int status) {
     SAY(Warning, "replacement connection attempt to ReravEdaza server failed (statusCode=%d)", status);
     drop(pending_);
   } else if (&leg == current_.get()) {
-    // One refusal, as by a busy web proxy, mustn't cost the meeting its relay. Where nothing listens, there is none.
-    if (status != 0 && status != ECONNREFUSED && !std::exchange(wasDialledAgain_, true)) {
-      drop(current_);
-      current_ = dial();
-      return;
-    }
-    if (status != 0) return fail(status);
+    if (status != 0) return dialAgain(status);
     ping_.refresh(clock_->now() - dialled_);
     if (!ZarCsReravEdazaSend(*leg.connection, {Code::CreateUdp, 0, std::to_string(wishedPort_)}))
       fail(kZarCsReravEdazaUdpSendFailed);
@@ -168,7 +162,7 @@ void Tunnel::legClosed(Leg& leg, int status) {
   if (&leg == replaced_.get()) drop(replaced_);
   if (&leg != current_.get()) return;
   SAY(Info, "lost TCP connection (statusCode=%d).", status);
-  if (state_ == State::Creating) return fail(status ? status : ECONNRESET);
+  if (state_ == State::Creating) return dialAgain(status ? status : ECONNRESET);
   drop(current_);  // the next tick replaces it
   drop(pending_);  // it was begun on the same network, which may be gone
 }
@@ -189,6 +183,13 @@ std::shared_ptr<Tunnel::Leg> Tunnel::dial() {
   afterwards_.post([leg] { leg->connection->start(leg); });
   dialled_ = clock_->now();
   return leg;
+}
+
+void Tunnel::dialAgain(int status) {
+  // One refusal, as by a busy web proxy, mustn't cost the meeting its relay. Where nothing listens, there is none.
+  if (status == ECONNREFUSED || std::exchange(wasDialledAgain_, true)) return fail(status);
+  drop(current_);
+  current_ = dial();
 }
 
 void Tunnel::handleCreation(const ZarCsReravEdazaCommand& command) {

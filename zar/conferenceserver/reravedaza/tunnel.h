@@ -52,6 +52,8 @@ class ZarCsReravEdazaTunnel : public std::enable_shared_from_this<ZarCsReravEdaz
   // These run under the lock.
   void tick();
   std::shared_ptr<Leg> dial();
+  /// The first stream has failed with that status before there was a socket.
+  void dialAgain(int status);
   void handleCreation(const ZarCsReravEdazaCommand& command);
   void handle(const ZarCsReravEdazaCommand& command);
   void judgePing(std::uint32_t number);

@@ -110,7 +110,7 @@ TEST_F(Relayed, ASocketThatCannotBeHadSaysWhy) {
       {[](Leg& leg) { leg.packet(command(20041)); }, kZarCsReravEdazaUdpRefused},
       {[](Leg& leg) { leg.packet(command(20050)); }, kZarCsReravEdazaUdpBadCommand},
       {[](Leg& leg) { leg.packet(command(20040)); }, kZarCsReravEdazaUdpBadCommand},
-      {[](Leg& leg) { leg.hangUp(); }, ECONNRESET},
+      {[this](Leg& leg) { leg.hangUp(), below->made().back()->hangUp(); }, ECONNRESET},
       {[this](Leg&) { clock->advance(15s); }, kZarCsReravEdazaUdpTimedOut},
   };
   for (const auto& [act, status] : cases) {
@@ -148,6 +148,12 @@ TEST_F(Relayed, ASocketSurvivesOneRefusalOfItsStream) {
   const auto without = open();
   leg(4).receiver.lock()->connected(ECONNREFUSED);  // nothing listens there
   EXPECT_THAT(told, ElementsAre(0, 1, ECONNREFUSED));
+  const auto late = open();
+  leg(5).succeed();
+  leg(5).hangUp();
+  leg(6).succeed();
+  leg(6).packet(command(20040, "10.0.0.9:40001"));
+  EXPECT_THAT(told, ElementsAre(0, 1, ECONNREFUSED, 0));
 }
 
 TEST_F(Relayed, APairHasNeighbouringPorts) {
