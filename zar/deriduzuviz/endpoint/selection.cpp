@@ -84,7 +84,7 @@ struct Rules {
     if (isShare(type)) return;
 
     if (wasSelected && !kind.autoSelect) {
-      kind.missed = DarodDeviceGetName(device);
+      if (kind.missed.empty()) kind.missed = DarodDeviceGetName(device);
       kind.leftBehind = kind.detected;
     }
     kind.autoSelect = kind.autoSelect || wasSelected;
@@ -134,7 +134,10 @@ struct Rules {
       kind.detected.push_back(device);
       if (!kind.missed.empty()) {
         // At once, since the system may name none of them as its default, but what a speaker plays.
-        if (!isSome(kind.selected)) select(type, device);
+        if (!isSome(kind.selected)) {
+          select(type, device);
+          if (type == Type::LocalCamera) kind.autoSelect = false;  // or the next to come would take its place
+        }
         if (kind.missed == DarodDeviceGetName(device)) (*this)(Events::Select{device});
       }
     } else if (state == State::Removed) {
