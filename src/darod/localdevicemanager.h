@@ -45,7 +45,7 @@ class DarodLocalDeviceManager {
       run.publish([added = added, model = device.model] { added.on_next(model); });
       if (devices_.size() > 1) return;
     }
-    if (Kind::selectsFirstAdded && !isNoneChosen_ && !hasSelected_) Kind::selectDevice(run.connector(), handle);
+    if (Kind::selectsFirstAdded && selectsNext_) choose(run, handle);
   }
 
   /// The selection stays until the stack reports another one.
@@ -60,7 +60,6 @@ class DarodLocalDeviceManager {
     const std::lock_guard lock(mutex_);
     const auto found = handle ? devices_.find(Kind::getDeviceId(*handle)) : devices_.end();
     if (handle && found == devices_.end()) return;
-    if (handle) hasSelected_ = true;
     run.publish([selected = selected, device = handle ? found->second : Device()] { selected.on_next(device); });
   }
 
@@ -87,15 +86,13 @@ class DarodLocalDeviceManager {
   }
   /// The device with the smallest id. While there is none this is false, but the next one to come is selected.
   bool selectFirst(DarodRun& run) {
-    isNoneChosen_ = false;
+    selectsNext_ = true;  // likewise first
     std::shared_ptr<Handle> first;
     {
       const std::lock_guard lock(mutex_);
       if (!devices_.empty()) first = devices_.begin()->second.handle;
     }
-    if (first && choose(run, first)) return true;
-    hasSelected_ = false;
-    return false;
+    return first && choose(run, first);
   }
   /// From then on no device is selected just because it comes, until another choice.
   bool unselect(DarodRun& run) { return choose(run, nullptr); }
@@ -104,7 +101,7 @@ class DarodLocalDeviceManager {
     // What an earlier run left selected belongs to a connector that is gone.
     if (selected.get_value().model) selected.on_next(Device());
     Kind::selectDevice(run.connector(), nullptr);
-    isNoneChosen_ = hasSelected_ = false;
+    selectsNext_ = true;
   }
   /// Forgets the devices without an event.
   void stop(VirezIzidizira&) {
@@ -115,13 +112,14 @@ class DarodLocalDeviceManager {
 
  private:
   bool choose(DarodRun& run, const std::shared_ptr<Handle>& handle) {
-    isNoneChosen_ = !handle;  // first, since a device may be coming just now
-    return Kind::selectDevice(run.connector(), handle);
+    if (!handle) selectsNext_ = false;  // first, since a device may be coming just now
+    if (!Kind::selectDevice(run.connector(), handle)) return false;
+    selectsNext_ = false;
+    return true;
   }
 
-  std::atomic<bool> isNoneChosen_{false};
-  /// From then on the stack replaces a lost device, and knows which chosen one is missed.
-  std::atomic<bool> hasSelected_{false};
+  /// Until there is a choice, also of none. From then on the stack replaces a lost device, and knows which is missed.
+  std::atomic<bool> selectsNext_{true};
   mutable std::mutex mutex_;
   std::map<std::string, Device> devices_;  // by id
 };

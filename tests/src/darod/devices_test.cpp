@@ -121,6 +121,7 @@ TEST_F(DevicesTest, WhatComesAfterALossIsForTheStackToSelect) {
   ASSERT_TRUE(startWithDevices());
   note("camera", adapter->rxLocalCameraSelected());
   note("microphone", adapter->rxLocalMicrophoneSelected());
+  EXPECT_TRUE(adapter->selectDefaultLocalCamera());  // which is selected already
   for (const auto& [kind, name, operation] :
        {std::tuple{Kind::Camera, "camera", "VirezIzidiziraSelectLocalCamera"},
         {Kind::Microphone, "microphone", "VirezIzidiziraSelectLocalMicrophone"}}) {
