@@ -27,8 +27,8 @@ class KTLITE_API KtDeviceConfiguration {
   virtual DeviceList getDeviceList(KtDeviceType type) const = 0;
 
   // These three are true when the request was accepted or nothing had to be done. The selection has taken effect when
-  // the sink says so. A chosen microphone or speaker that has gone is selected again when it comes back, unless
-  // something else was chosen meanwhile. So don't answer the sink with a choice: it would count as the person's.
+  // the sink says so. A chosen device that has gone is selected again when it comes back, unless something else was
+  // chosen meanwhile. So don't answer the sink with a choice: it would count as the person's.
   virtual bool selectDevice(KtDeviceType type, const std::string& deviceId) = 0;
   /// The system's default microphone or speaker, which is followed from then on, until another choice; of the cameras,
   /// the one with the smallest id.
