@@ -444,9 +444,12 @@ TEST_F(TranslationTest, TheMeetingIsToldOfTheEndWhenNoTranslationFollows) {
 }
 
 TEST_F(TranslationTest, TheMeetingIsToldOfNoEndWhenAStartWaits) {
-  run(kSpokenEnglish);
+  run(kSpokenEnglish, kJapanese);
+  microphones->say(300);
+  expectSentence("en-US 300 = [ja] en-US 300");
+  answer(kTextPath, "[]");
   microphones->isSlow = true;
-  microphones->lose();  // before it has recorded anything, so no other one is taken
+  microphones->say(300);  // which fails
   ASSERT_TRUE(awaitOpenConnections(0));
   std::this_thread::sleep_for(50ms);  // so that the end has been reported when the start comes
   start(kJapanese, kNone, "other");
