@@ -12,6 +12,8 @@ using Time = IMicrophones::Time;
 
 static_assert(std::endian::native == std::endian::little, "the services take the samples as they lie in memory");
 
+constexpr unsigned kMostSilent = 10;  // recordings in a row, so that a broken microphone isn't tried for ever
+
 }  // namespace
 
 Capture::Capture(std::shared_ptr<IMicrophones> microphones, std::shared_ptr<IAudioConsumer> consumer,
@@ -62,7 +64,6 @@ bool Capture::reopen() {
   std::unique_lock lock(mutex_);
   if (state_ != State::Started) return false;
   const auto number = ++recordings_;
-  hasRecorded_ = false;
   const auto mic = mic_;
   auto recording = std::move(recording_);
   lock.unlock();
@@ -73,13 +74,13 @@ bool Capture::reopen() {
   };
   const auto onLost = [weak = weak_from_this(), number](const std::string& error) {
     KT_LOG(logLevel::Error, "[translation] The microphone is lost: %s", error.c_str());
-    if (const auto self = weak.lock()) self->replace(number);
+    if (const auto self = weak.lock()) self->replace(number, KT_REASON_MICROPHONE_NOT_RECORDING);
   };
   try {
     recording = microphones_->record(mic, onSamples, onLost);
   } catch (const std::exception& e) {
     const auto* const failure = dynamic_cast<const TranslationFailure*>(&e);
-    fail(number, failure ? failure->reason : KT_REASON_MICROPHONE_NOT_OPENED);
+    replace(number, failure ? failure->reason : KT_REASON_MICROPHONE_NOT_OPENED);
     return false;
   }
   const std::lock_guard again(mutex_);
@@ -88,9 +89,10 @@ bool Capture::reopen() {
 }
 
 /// When a microphone is unplugged in the middle, the meeting goes on with the next one, and so does the translation.
-void Capture::replace(unsigned recording) {
+/// At a docking station that one may go, too, before it has given any sound, or while it is being opened.
+void Capture::replace(unsigned recording, KtErrorReason_tag reason) {
   std::unique_lock lock(mutex_);
-  const bool mayBeAnother = recording == recordings_ && hasRecorded_;
+  const bool mayBeAnother = recording == recordings_ && heard_ != 0 && recording - heard_ <= kMostSilent;
   if (mayBeAnother) {
     mic_.deviceId.clear();  // so that it counts as a change when the lost one is chosen again
     mic_.isRequired = false;
@@ -99,14 +101,14 @@ void Capture::replace(unsigned recording) {
   if (mayBeAnother) {
     reopen();
   } else {
-    fail(recording, KT_REASON_MICROPHONE_NOT_RECORDING);
+    fail(recording, reason);
   }
 }
 
 void Capture::take(unsigned recording, std::span<const std::int16_t> samples, Time recorded) {
   const std::lock_guard lock(mutex_);
   if (recording != recordings_) return;
-  hasRecorded_ = true;
+  heard_ = recording;
   if (recorded < audibleFrom_) return;
   for (std::string_view rest(reinterpret_cast<const char*>(samples.data()), samples.size_bytes()); !rest.empty();) {
     const auto part = rest.substr(0, kBlockSize - block_.size());

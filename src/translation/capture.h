@@ -40,7 +40,8 @@ class Capture : public std::enable_shared_from_this<Capture> {
   enum class State { Idle, Started, Stopped };
 
   bool reopen();
-  void replace(unsigned recording);
+  /// Or fails for this reason, when no microphone gives any sound.
+  void replace(unsigned recording, KtErrorReason_tag reason);
   void take(unsigned recording, std::span<const std::int16_t> samples, IMicrophones::Time recorded);
   void fail(unsigned recording, KtErrorReason_tag reason);
   void flush();
@@ -55,7 +56,7 @@ class Capture : public std::enable_shared_from_this<Capture> {
   IMicrophones::Time audibleFrom_;  ///< earlier samples are dropped; Time::max() while muted
   std::string block_;
   unsigned recordings_ = 0;  ///< number of the present recording; calls from earlier ones are ignored
-  bool hasRecorded_ = false;
+  unsigned heard_ = 0;       ///< number of the latest recording that has given sound
   std::unique_ptr<ZarActivity> recording_;
 };
 

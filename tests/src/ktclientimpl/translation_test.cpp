@@ -32,6 +32,7 @@ class Microphones : public IMicrophones {
                                       ZarFailureCallback onLost) override {
     if (mic.deviceId == "none" || (mic.deviceId == "other than chosen" && mic.isRequired))
       throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
+    if (isNextGoing.exchange(false)) throw TranslationFailure(KT_REASON_MICROPHONE_NOT_OPENED);
     if (mic.deviceId == "system")
       return systemMicrophones(rxcpp::sources::from(Speaker()))->record({}, onSamples, onLost);
     auto recording = std::make_unique<Recording>(isSlow);
@@ -45,6 +46,7 @@ class Microphones : public IMicrophones {
   }
 
   std::atomic<bool> isSlow = false;  ///< a recording begins at once, but the calls that open and end it return late
+  std::atomic<bool> isNextGoing = false;  ///< it is unplugged while it is being opened
 
   bool isOpen(const std::string& id = "mic") { return find(id) != nullptr; }
   /// In pieces that fit no block evenly. 0 Hz is silence.
@@ -64,9 +66,9 @@ class Microphones : public IMicrophones {
     play(pitch, 300ms, id);
     play(0, 700ms, id);
   }
-  void lose() {
+  void lose(const std::string& id = "mic") {
     isLost_ = true;
-    find("mic")->onLost("unplugged");
+    if (const auto ends = find(id)) ends->onLost("unplugged");
     isLost_ = false;
   }
 
@@ -538,11 +540,17 @@ INSTANTIATE_TEST_SUITE_P(BothServices, RecognitionTest, testing::Values(&kJapane
 TEST_P(RecognitionTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle) {
   run(from);
   expectToBeHeard(from, 300);
+  microphones->isNextGoing = true;  // with a whole docking station
   microphones->lose();
+  microphones->lose("another");
   expectToBeHeard(from, 400, "another");
   speaker->changeTranslationMicrophone("a name", "mic");  // it is back
   expectToBeHeard(from, 500);
-  EXPECT_FALSE(speakerSink->heard("failed"));
+  ASSERT_FALSE(speakerSink->heard("failed"));
+
+  microphones->lose();
+  for (int i = 0; i < 100; ++i) microphones->lose("another");
+  EXPECT_TRUE(speakerSink->waitFor("failed"));
 }
 
 TEST_P(RecognitionTest, NothingLeavesWhileMutedAndTheNextSentenceArrives) {
