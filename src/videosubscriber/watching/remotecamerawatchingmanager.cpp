@@ -216,7 +216,7 @@ void RemoteCameraWatchingManager::publishRemoteCameraViews() {
     }
   }
   const Views before = rxRemoteCameraViews_.get_value();
-  if (isSpeakerMissing && !before.empty()) {
+  if (isSpeakerMissing && rxIsActiveSpeakerMode_.get_value() && !before.empty()) {
     const auto large = std::find(listed.begin(), listed.end(), before.front());
     if (large != listed.end()) std::rotate(listed.begin(), large, large + 1);
   }

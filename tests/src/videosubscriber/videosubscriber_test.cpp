@@ -173,6 +173,27 @@ TEST_F(VideoSubscriberTest, GivesTheLargestPlaceToTheLatestSpeakerWhoIsSeen) {
   speak("c");
   settle();
   EXPECT_TRUE(isLarge("e")) << "the speaker isn't drawn";
+  tile("e")->postRequest(true);
+  settle();
+  adapter->removeRemoteCamera("e");
+  setLive("RemoteCamera e", false);
+  for (const char* name : {"b", "d"}) {
+    speak(name);
+    settle();
+    EXPECT_TRUE(isLarge(name)) << "whom the application has selected has no camera";
+  }
+}
+
+TEST_F(VideoSubscriberTest, KeepsTheOrderOfAGalleryWhileItsFirstPictureIsMissing) {
+  subscriber->setLayoutPolicy(IVideoSubscriber::FLAT_LAYOUT_POLICY);
+  enter("a", false);
+  adapter->addRemoteCamera("a");
+  enterAll({"b", "c"});
+  for (const bool isRendered : {false, true}) {
+    tile("b")->setRendered(isRendered);
+    settle();
+  }
+  EXPECT_LT(rectOf("b").x, rectOf("c").x);
 }
 
 TEST_F(VideoSubscriberTest, GivesTheMainAreaToTheOccupant) {
