@@ -369,35 +369,70 @@ int ConferenceClient::transcribeOperateRequest(const Request& request, const Dov
 
 namespace {
 
-picojson::object describeShare(const std::string& displayName, const std::string& participantId, SharingType type) {
-  return {{"display_name", value(displayName)},
-          {"participant_id", value(participantId)},
-          {"type", value(nameOf(static_cast<int>(type), sharingTypeNames))}};
+using Share = DovanPublishSharingState_tag;
+
+picojson::object describeShare(const Share& share) {
+  return {{"display_name", value(share.displayName)},
+          {"participant_id", value(share.participantId)},
+          {"type", value(nameOf(static_cast<int>(share.type), sharingTypeNames))}};
+}
+
+/// Any answer shows that the service has heard it.
+int tellSharingEnd(SignallingSession& session, const std::shared_ptr<Meeting>& meeting,
+                   const ConferenceClient::Request& request, const std::shared_ptr<const Share>& share) {
+  const auto forget = [weak = std::weak_ptr(meeting), share](const std::string&) {
+    const auto meeting = weak.lock();
+    if (!meeting) return;
+    const std::lock_guard lock(meeting->mutex);
+    if (meeting->endedShare == share) meeting->endedShare.reset();
+  };
+  return sendRequest(session, requests::willStop, boost::make_shared<AsyncRequestHook>(request, forget, forget),
+                     [&](Outgoing& out) { out.data = value(describeShare(*share)); });
 }
 
 }  // namespace
 
 int ConferenceClient::willStartSharingRequest(const Request& request, const std::string& displayName, SharingType type,
                                               bool overlayCursor) {
+  const auto meeting = session_->snapshot().meeting;
+  std::unique_lock lock(meeting->mutex);
+  meeting->endedShare.reset();  // also when this isn't sent: the share may begin all the same
+  const bool isTooEarly = meeting->isEndRepeated;
+  lock.unlock();
   return sendRequest(*session_, requests::willStart, request, [&](Outgoing& out) {
-    out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
+    if (isTooEarly) return out.refuse(Result::WrongStatus, "The end of the last share is still being told.");
+    out.data = value(describeShare({displayName, out.meeting.identity.participantId, type}));
     out.set("overlayCursor", overlayCursor);
   });
 }
 
 int ConferenceClient::willStopSharingRequest(const Request& request, const std::string& displayName, SharingType type) {
-  return sendRequest(*session_, requests::willStop, request, [&](Outgoing& out) {
-    out.data = value(describeShare(displayName, out.meeting.identity.participantId, type));
-  });
+  const auto meeting = session_->snapshot().meeting;
+  const auto share = std::make_shared<const Share>(Share{displayName, meeting->identity.participantId, type});
+  {
+    const std::lock_guard lock(meeting->mutex);
+    meeting->endedShare = share;
+  }
+  return tellSharingEnd(*session_, meeting, request, share);
+}
+
+void ConferenceClient::repeatSharingEnd() {
+  const auto meeting = session_->snapshot().meeting;
+  std::unique_lock lock(meeting->mutex);
+  const auto share = meeting->endedShare;
+  if (!share) return;
+  meeting->isEndRepeated = true;
+  lock.unlock();
+  tellSharingEnd(*session_, meeting, {}, share);
+  lock.lock();
+  meeting->isEndRepeated = false;
 }
 
 int ConferenceClient::getPublishListRequest(const Request& request,
                                             const std::vector<DovanPublishSharingState_tag>& shares) {
   return sendRequest(*session_, requests::publishList, request, [&](Outgoing& out) {
     picojson::array list;
-    for (const auto& share : shares) {
-      list.emplace_back(describeShare(share.displayName, share.participantId, share.type));
-    }
+    for (const auto& share : shares) list.emplace_back(describeShare(share));
     out.set("publishList", list);
   });
 }

@@ -116,6 +116,9 @@ class ConferenceClient : public ISharingRequests {
   int willStartSharingRequest(const Request& request, const std::string& displayName, SharingType type,
                               bool overlayCursor);
   int willStopSharingRequest(const Request& request, const std::string& displayName, SharingType type);
+  /// After a gap: tells the end of the last share again, unless the service has answered that or another share began.
+  /// None can begin meanwhile, since the end would come after it.
+  void repeatSharingEnd();
   int getPublishListRequest(const Request& request, const std::vector<DovanPublishSharingState_tag>& shares) override;
   int startDesktopSharing(const std::string& sharingURI, std::uint32_t width, std::uint32_t height, bool pointable);
   int stopDesktopSharing(const std::string& sharingURI);

@@ -11,6 +11,7 @@
 
 #include <boost/shared_ptr.hpp>
 
+#include "ktlite/signallingrecords.h"
 #include "src/conference/chatlog.h"
 #include "src/conference/conferencestatus.h"
 #include "src/conference/participantlist.h"
@@ -50,6 +51,9 @@ struct Meeting {
   SurveyState survey = SurveyState::None;
   std::string surveyor;  ///< who asked the latest question
   std::string recordId;  ///< of the last recording
+  /// The last own share, from its end until the service has answered that, or until another one begins.
+  std::shared_ptr<const DovanPublishSharingState_tag> endedShare;
+  bool isEndRepeated = false;  ///< its end is being told again at this moment
 
   RemoteDesktopInfoStore desktops;
 };

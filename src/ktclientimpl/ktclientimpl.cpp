@@ -323,12 +323,10 @@ class KtClientImpl final : public KtClient {
     return send(&ConferenceClient::acceptJoinConference, request, decision);
   }
   bool willStartSharingRequest(const Request& request, const SharingType& type, bool overlayCursor) override {
-    core()->sharing.onEndTold(std::nullopt);
     return send(&ConferenceClient::willStartSharingRequest, request, core()->values.displayName.get(), type,
                 overlayCursor);
   }
   bool willStopSharingRequest(const Request& request, const SharingType& type) override {
-    core()->sharing.onEndTold(type);
     return send(&ConferenceClient::willStopSharingRequest, request, core()->values.displayName.get(), type);
   }
 

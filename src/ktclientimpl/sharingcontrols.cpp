@@ -313,22 +313,8 @@ void SharingControls::announceDesktopAgain() {
     client.stopDesktopSharing(core_.values.selfFullId.get());
 }
 
-void SharingControls::onEndTold(std::optional<SharingType> type) {
-  const std::lock_guard lock(mutex_);
-  toldEnd_ = type;
-}
-
-/// Else everybody would go on being told that this participant shares.
-void SharingControls::tellEndAgain() {
-  std::unique_lock lock(mutex_);
-  const auto ended = toldEnd_;
-  lock.unlock();
-  if (ended) core_.signalling->willStopSharingRequest({}, core_.values.displayName.get(), *ended);
-}
-
 void SharingControls::onMeetingOver() {
   hasAnnounced_ = false;
-  onEndTold(std::nullopt);
   const auto gone = std::make_shared<boost::shared_ptr<DesktopSharer>>();
   {
     const std::lock_guard lock(mutex_);

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <set>
 #include <string>
 
@@ -12,7 +11,6 @@
 
 #include "base/lifecycle/managerlifecycle.h"
 #include "base/rxcpp/rx.hpp"
-#include "ktlite/signallingrecords.h"
 #include "ktlite/types.h"
 #include "src/darod/awaited.h"
 #include "src/ktclientimpl/update.h"
@@ -43,13 +41,8 @@ class SharingControls {
   void stop();
   /// Announces a desktop that was shared before the meeting.
   void onJoined() { steps_.on_next(&SharingControls::announceEarlyDesktop); }
-  /// Which share the application tells the meeting to have ended; none when it tells that one begins.
-  void onEndTold(std::optional<SharingType> type);
-  /// Announces once more whether a desktop is shared, and a share's end, since the latest news of them may be lost.
-  void onReconnected() {
-    tellEndAgain();  // at once, since the application may announce the next share as soon as it hears of this
-    steps_.on_next(&SharingControls::announceDesktopAgain);
-  }
+  /// Announces once more whether a desktop is shared, since the latest news of it may be lost.
+  void onReconnected() { steps_.on_next(&SharingControls::announceDesktopAgain); }
   void onMeetingOver();
   /// The stack reports no end any more.
   void onLogicStopped();
@@ -82,7 +75,6 @@ class SharingControls {
   void announceEarlyDesktop();
   void onDesktopStarted(const core::conference::LocalMonitor& monitor);
   void announceDesktopAgain();
-  void tellEndAgain();
   /// Calls `use`, which is tracked, with the object that announces the shared desktop, if there is one.
   template <class Use>
   void withSharer(Use use) const;
@@ -103,7 +95,6 @@ class SharingControls {
   Select chosen_;                                      // the last choice that was accepted
   boost::shared_ptr<const LocalDesktopInfo> desktop_;  // the one that was chosen
   boost::shared_ptr<DesktopSharer> sharer_;            // announces it while it is shared
-  std::optional<SharingType> toldEnd_;                 // of the last share, until another one begins
 };
 
 }  // namespace ovra5

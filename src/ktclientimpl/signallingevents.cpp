@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "src/conference/conferenceclient.h"
 #include "src/ktclientimpl/clientcore.h"
 #include "src/statistics/statisticsinfomonitor.h"
 #include "src/videosubscriber/videosubscriber.h"
@@ -74,6 +75,7 @@ void SignallingEvents::onReconnectConference(const KtJoinedConferenceInfo_tag& i
     if (const auto statistics = core.logic.statistics())
       statistics->updateParticipantStatusList(info.participants, static_cast<int>(info.participantCount));
     core.views->repeatOverlayCursor();
+    core.signalling->repeatSharingEnd();
     core.sharing.onReconnected();
     core.media.onReconnected();
   });

@@ -276,6 +276,48 @@ TEST(Session, DoesNotTakeANewRecordingForTheOneBeforeItWasAway) {
   }
 }
 
+TEST(Session, TellsTheEndOfAShareUntilTheServiceHasHeardIt) {
+  const auto isEnd = testing::HasSubstr(R"("type":"Desktop"},"event":"WillStopSharing")");
+  Fixture f;
+  const auto begin = [&] { return f.client.willStartSharingRequest({}, "Me", SharingType::Desktop, false); };
+  const auto end = [&] { return f.client.willStopSharingRequest({}, "Me", SharingType::Desktop); };
+  const auto passAGap = [&](const std::function<void()>& during = {}) {
+    f.clock->advance(5s);  // else it would count as part of the gap before
+    f.peer().end();
+    if (during) during();
+    f.peer().open();
+    f.peer().receive(test::established());
+  };
+  f.sink->during["onReconnectConference"] = [&] { f.client.repeatSharingEnd(); };
+  end();  // before the meeting
+  f.join();
+  passAGap();
+  EXPECT_THAT(f.peer().sent, IsEmpty());
+
+  EXPECT_EQ(end(), 0);  // the line is dead already
+  for (int gap = 0; gap < 2; ++gap) {
+    passAGap();
+    EXPECT_THAT(f.peer().sent, ElementsAre(isEnd));
+  }
+  f.peer().receive(R"({"event": "ACK", "data": {"sequence": 2}})");
+  passAGap();
+  EXPECT_THAT(f.peer().sent, IsEmpty());
+
+  passAGap([&] {
+    EXPECT_EQ(end(), 3);
+    EXPECT_EQ(begin(), 3);
+  });
+  EXPECT_THAT(f.peer().sent, IsEmpty()) << "it may have begun all the same";
+  passAGap([&] {
+    end();
+    f.peer().duringSend = [&] { EXPECT_EQ(begin(), 3) << "the end would come after it"; };
+  });
+  EXPECT_THAT(f.peer().sent, ElementsAre(isEnd));
+  EXPECT_EQ(begin(), 0);
+  passAGap();
+  EXPECT_THAT(f.peer().sent, IsEmpty()) << "the next share goes on";
+}
+
 TEST(Session, EndsWhenEveryAttemptFailsAtOnce) {
   Fixture f;
   f.join();
