@@ -21,7 +21,7 @@ class ManualClock : public ovra5::Clock {
 
  private:
   mutable std::mutex mutex_;
-  Time now_ = Time(std::chrono::milliseconds(1 << 30));  // at which a new stack numbers its dialogs from 1
+  Time now_ = Time(std::chrono::hours(1));
   ovra5::DueTasks tasks_;
 };
 

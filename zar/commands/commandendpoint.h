@@ -139,13 +139,12 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   void open(std::shared_ptr<ovra5::Clock> clock, Opener opener) {
     opener_ = std::move(opener);
     clock_ = clock;
-    // Not with 1: a peer may still tell something to the dialogs that this program had before it was started anew.
-    nextId_ = 1 + static_cast<std::uint32_t>(clock_->now().time_since_epoch() / std::chrono::milliseconds(1)) % (1u << 30);
     stack_ = ZarProtocolStackConstruct(
         std::make_shared<Protocol>(), std::move(clock),
         [weak = this->weak_from_this()](const auto& remote, const auto& transaction, ZarMessage& request) {
           if (const auto endpoint = weak.lock()) endpoint->answer(remote, transaction, request);
         });
+    nextId_ = ZarProtocolStackGetFirstNumber(*stack_);
   }
 
   /// Stops the stack and lets the dialogs go. Whoever still holds one can use it; its commands fail.
@@ -160,7 +159,7 @@ class ZarCommandEndpoint : public std::enable_shared_from_this<ZarCommandEndpoin
   ZarProtocolStack& stack() { return *stack_; }
   ovra5::Clock& clock() { return *clock_; }
 
-  /// A new dialog of that type, to which the peer can send commands until it is removed. Dialogs are numbered one by one.
+  /// A new dialog of that type, to which the peer can send commands until it is removed.
   template <class Kind, class... Arguments>
   std::shared_ptr<Kind> create(std::shared_ptr<ZarRemoteEntity> remote, std::string localUri, std::string remoteUri,
                                Arguments&&... arguments) {

@@ -143,6 +143,8 @@ std::shared_ptr<ZarProtocolStack> ZarProtocolStackConstruct(std::shared_ptr<ZarP
           }};
 }
 
+std::uint32_t ZarProtocolStackGetFirstNumber(const ZarProtocolStack& stack) { return stack.firstNumber; }
+
 std::shared_ptr<ZarSocket> ZarProtocolStackAddListener(ZarProtocolStack& stack, const std::string& localUri,
                                                        const ZarTransportAddress& address,
                                                        const ZarTransactionParameters& parameters,

@@ -8,6 +8,7 @@
 //   ZarRemoteEntitySendRequest(*peer, message, [](auto& transaction, ZarMessage* response) { … });
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -36,6 +37,10 @@ enum class ZarStackAccess {
   FollowsPeers,  ///< listens too, and takes a known peer from anywhere: for a server without strangers
   OnlyCalls      ///< opens no port, as a client
 };
+
+/// From where it numbers its requests to each peer, and its owner numbers dialogs. Each start of a program has another
+/// one: a peer may still answer, or tell something to, those from before a crash.
+std::uint32_t ZarProtocolStackGetFirstNumber(const ZarProtocolStack& stack);
 
 /// Adds a local address under which `localUri` is reached and from which connections go out; null while the stack runs.
 /// A peer is served by the first one whose transport is the peer's and that reaches it.

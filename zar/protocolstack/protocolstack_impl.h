@@ -111,6 +111,9 @@ struct ZarProtocolStack : std::enable_shared_from_this<ZarProtocolStack> {
 
   const std::shared_ptr<ZarProtocol> protocol;
   const std::shared_ptr<ovra5::Clock> clock;
+  // The time within the hour: that stays small, and is 1 when a test's clock begins.
+  const std::uint32_t firstNumber =
+      1 + clock->now().time_since_epoch() % std::chrono::hours(1) / std::chrono::milliseconds(1);
   const ZarRequestHandler handler;
   ZarCallbackGate gate;  // open while the stack runs
   std::atomic<int> remoteCount{0};
@@ -201,7 +204,7 @@ struct ZarRemoteEntity : std::enable_shared_from_this<ZarRemoteEntity> {
   std::shared_ptr<ZarStackConnection> outbound, inbound;
   bool outboundOpen = false;
   bool stopped = false;
-  std::uint32_t nextRequest = 1;
+  std::uint32_t nextRequest = stack->firstNumber;
   std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> requests;  // of this side
   std::unordered_map<std::uint32_t, std::shared_ptr<ZarTransaction>> answers;   // owed to the peer
   std::shared_ptr<ZarRemoteEntity> self;                                        // while any request is open

@@ -48,15 +48,6 @@ struct Tunnel : ZarTunnel {
 
 struct Sides : testing::Test {
   Sides() {
-    const auto clock = std::make_shared<test::ManualClock>();
-    for (auto* side : {&client, &server}) {
-      (*side)->open(clock, [this](const Endpoint::Opening& opening) -> Endpoint::Opened {
-        if (!Traits::opensDialog(opening.command.payload)) return zarResult::UnknownDialog;
-        return member = opening.endpoint.create<Member>(opening.remote, "", opening.sender);
-      });
-      ZarProtocolStackRegisterTunnel((*side)->stack(), side == &client ? "scip:client" : "scip:server", {});
-      ZarProtocolStackStart((*side)->stack());
-    }
     there->to = &server->stack();
     there->back = back;
     back->to = &client->stack();
@@ -67,7 +58,19 @@ struct Sides : testing::Test {
     server->close();
   }
 
-  const std::shared_ptr<Endpoint> client = std::make_shared<Endpoint>(), server = std::make_shared<Endpoint>();
+  std::shared_ptr<Endpoint> start(const std::string& uri) {
+    const auto side = std::make_shared<Endpoint>();
+    side->open(clock, [this](const Endpoint::Opening& opening) -> Endpoint::Opened {
+      if (!Traits::opensDialog(opening.command.payload)) return zarResult::UnknownDialog;
+      return member = opening.endpoint.create<Member>(opening.remote, "", opening.sender);
+    });
+    ZarProtocolStackRegisterTunnel(side->stack(), uri, {});
+    ZarProtocolStackStart(side->stack());
+    return side;
+  }
+
+  const std::shared_ptr<test::ManualClock> clock = std::make_shared<test::ManualClock>();
+  const std::shared_ptr<Endpoint> client = start("scip:client"), server = start("scip:server");
   const std::shared_ptr<Tunnel> there = std::make_shared<Tunnel>(), back = std::make_shared<Tunnel>();
   std::shared_ptr<Member> member;  // what the server made
 };
@@ -112,15 +115,31 @@ TEST_F(Sides, AnOlderVersionIsAnsweredWithOurs) {
   EXPECT_EQ(mismatch.currentVersion, 5u);
 }
 
-TEST(Dialogs, OfAProgramThatIsStartedAnewHaveOtherNumbers) {
-  const auto clock = std::make_shared<test::ManualClock>();
-  std::vector<std::uint32_t> numbers;
-  for (int start = 0; start < 2; ++start) {
-    const auto endpoint = std::make_shared<Endpoint>();
-    endpoint->open(clock, {});
-    numbers.push_back(endpoint->create<Member>(nullptr, "", "")->id);
-    endpoint->close();
-    clock->advance(std::chrono::seconds(1));
-  }
-  EXPECT_NE(numbers.at(0), numbers.at(1)) << "what is meant for the first may still arrive at the second";
+TEST_F(Sides, WhatComesForAProgramBeforeItsCrashReachesNothingNew) {
+  int answers = 0;
+  const auto join = [&](Endpoint& endpoint) {
+    const auto remote = ZarProtocolStackGetRemoteByTunnel(endpoint.stack(), "scip:server;tag=1", there);
+    const auto own = endpoint.create<Member>(remote, "", "");
+    own->sendCommand(ZarCmcpConferenceJoin{.conference = "room"}, [&](auto&&...) { ++answers; });
+    return own;
+  };
+  join(*client);
+  const auto former = member;
+  const auto answer = back->packets.back();
+  client->close();
+  clock->advance(std::chrono::seconds(1));
+
+  const auto again = start("scip:client");
+  there->to = &client->stack();  // the server is slow to hear of the new member
+  back->to = &again->stack();
+  const auto own = join(*again);
+  ZarProtocolStackProcessPacketFromTunnel(again->stack(), answer, there);
+  EXPECT_EQ(answers, 1);
+
+  there->to = &server->stack();
+  std::uint32_t result = 0;
+  former->sendCommand(ZarCmcpConferenceLeave{}, [&](const auto* reply, auto&&...) { result = reply->result; });
+  EXPECT_EQ(result, zarResult::UnknownDialog);
+  EXPECT_EQ(own->story, "");
+  again->close();
 }
