@@ -12,11 +12,11 @@ namespace {
 
 using Numbered = std::pair<std::uint64_t, ZarVideoFrame>;
 
-// An encoder that is slower than the device keeps every place filled. A frame that is older than this gives way to a
-// newer one that is ready, else each would be sent as late as all of them take to encode.
+// An encoder that is slower than the device keeps every place filled. A frame that has waited longer than this gives
+// way to the next, else each would be sent as late as all of them take to encode.
 constexpr auto kMostAge = 100ms;
 
-bool isLate(const ZarVideoFrame& frame) { return ZarFrameTimes::now().elapsed - frame.times.elapsed > kMostAge; }
+bool isLate(std::chrono::nanoseconds since) { return ZarFrameTimes::now().elapsed - since > kMostAge; }
 
 /// The frames between `add` and the end of their delivery.
 class Pipeline {
@@ -37,16 +37,20 @@ class Pipeline {
   /// Keeps the order without waiting: whoever finishes the oldest frame also delivers the newer ones that are ready.
   void handle(const Numbered& numbered) {
     std::optional<ZarVideoFrame> converted;
-    if (queue->size() == 0 || !isLate(numbered.second)) attempt([&] { converted = convert_(numbered.second); });
+    if (queue->size() == 0 || !isLate(numbered.second.times.elapsed))
+      attempt([&] { converted = convert_(numbered.second); });
     std::unique_lock guard(lock_);
     finished_.emplace(numbered.first, std::move(converted));
+    // What a slow conversion has held up becomes ready all at once. That it is late is no sign of a slow reader.
+    const auto began = ZarFrameTimes::now().elapsed;
     while (!closed_) {
       auto oldest = finished_.extract(delivered_);  // removed while it is delivered, so that no other thread delivers
       if (!oldest) return;
       const auto& frame = oldest.mapped();
-      const bool hasNewer = std::ranges::any_of(finished_, [](const auto& each) { return each.second.has_value(); });
+      const auto next = finished_.find(delivered_ + 1);
+      const bool hasNext = next != finished_.end() && next->second;
       guard.unlock();
-      if (frame && !(hasNewer && isLate(*frame))) attempt([&] { deliver_(*frame); });
+      if (frame && !(hasNext && isLate(std::max(began, frame->times.elapsed)))) attempt([&] { deliver_(*frame); });
       oldest = {};
       guard.lock();
       ++delivered_;

@@ -14,7 +14,6 @@
 namespace {
 
 using namespace test;
-using testing::AnyOf;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using Size = ZarVideoSize;
@@ -436,9 +435,9 @@ TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
   DarodVideoSourceAddToLocalRenderer(source(), viewer);
   host->settle();
 
-  device->step(4);  // as many as there is room for; on a busy machine the first may give way to the last
-  ASSERT_TRUE(waitFor([&] { return viewer->count > 0 && numbers.get().back() == 3; }));
-  EXPECT_THAT(numbers.get(), AnyOf(ElementsAre(0, 1, 3), ElementsAre(0, 3), ElementsAre(1, 3), ElementsAre(3)));
+  device->step(4);  // as many as there is room for
+  ASSERT_TRUE(waitFor([&] { return viewer->count == 3; }));
+  EXPECT_THAT(numbers.get(), ElementsAre(0, 1, 3));
   EXPECT_GT(ZarPicturePsnr(viewer->last.get()), 35);
 
   viewer->hook.set([&](const ZarVideoFrame& frame) {
@@ -454,12 +453,12 @@ TEST_F(Camera, JpegFramesAreDroppedButNeverReordered) {
 
 TEST(FrameConverter, ASlowReaderGetsTheLatestFrame) {
   for (const unsigned threads : {1, 3}) {
-    std::binary_semaphore first(0), last(0);
+    std::counting_semaphore first(0), converted(0);
     Shared<std::vector<std::uint32_t>> delivered;
     const DarodFrameConverter converter(
         "test", threads, 4 - threads,
         [&](const ZarVideoFrame& frame) {
-          if (frame.width == 4) last.release();
+          if (frame.width > 1) converted.release();
           return frame;
         },
         [&](const ZarVideoFrame& frame) {
@@ -468,11 +467,11 @@ TEST(FrameConverter, ASlowReaderGetsTheLatestFrame) {
         });
     EXPECT_TRUE(converter.add({.width = 1}));
     EXPECT_TRUE(waitFor([&] { return delivered.size() == 1; }));
-    for (std::uint32_t i = 2; i <= 4; ++i) EXPECT_TRUE(converter.add({.width = i}));
-    if (threads > 1) {  // the others go on meanwhile
-      last.acquire();
-      std::this_thread::sleep_for(20ms);
+    for (std::uint32_t i = 2; i <= 4; ++i) {
+      EXPECT_TRUE(converter.add({.width = i}));
+      if (threads > 1) converted.acquire();  // the others go on meanwhile
     }
+    std::this_thread::sleep_for(120ms);
     first.release();
     EXPECT_TRUE(waitFor([&] { return delivered.get().back() == 4; }));
     EXPECT_THAT(delivered.get(), ElementsAre(1, 4)) << threads << " threads";
@@ -489,7 +488,7 @@ TEST(FrameConverter, AFrameThatOvertakesWaitsAndOneThatThrowsGivesUpItsPlace) {
         if (frame.width == 0) first.acquire();
         ++converted;
         if (frame.width == 2) throw std::runtime_error("broken");
-        return frame;
+        return ZarVideoFrame{.width = frame.width};  // late by now, though not for a slow reader
       },
       [&](const ZarVideoFrame& frame) { delivered.add(frame.width); });
   const ZarFrameTimes inTime{std::chrono::nanoseconds::max()};
