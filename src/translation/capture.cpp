@@ -48,6 +48,8 @@ void Capture::setMicrophoneDevice(const MicDeviceInfo& mic) {
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(mic_, mic) == mic) return;
+    ++recordings_;  // so that the loss of the one before doesn't change the choice
+    heard_ = 0;     // and when it can't be opened, that is told as at the start
   }
   reopen();
 }

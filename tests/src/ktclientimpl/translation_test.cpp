@@ -352,6 +352,10 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
     sayOne();
     waitForTheLastTry();
   };
+  const auto chooseInVain = [&] {
+    microphones->play(0, 50ms);
+    speaker->changeTranslationMicrophone("", "none");
+  };
   const auto breakForGood = [&] {
     speech.setConduct(Conduct::Refusing);
     speech.cut();
@@ -385,7 +389,8 @@ TEST_F(TranslationTest, EachFailureIsToldOnceAndALaterStartWorks) {
       {1000000, kJapanese, {}, {}, false, "none"},
       {960700, kSpokenEnglish, {}, {}, false, "none"},
       {960700, kSpokenEnglish, {}, {}, false, "other than chosen"},
-      {1000000, kJapanese, {}, [&] { speaker->changeTranslationMicrophone("", "none"); }},
+      {1000000, kJapanese, {}, chooseInVain},
+      {960700, kSpokenEnglish, {}, chooseInVain},
       {1000100, kJapanese, {}, [&] { microphones->lose(); }},
       {802000, kJapanese, [&] { expire(&loopback::SpeechAccess::amiVoicePasswords); }},
       {961500, kSpokenEnglish, [&] { expire(&loopback::SpeechAccess::speechTokens); }},
