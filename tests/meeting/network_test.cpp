@@ -246,7 +246,14 @@ TEST_P(ChangeOfNetwork, SoundAndPictureAreBackWhenATunnelTakesAllPackets) {
   auto &ada = arrive("Ada"), &ben = arrive("Ben");
   ASSERT_TRUE(ada.sees(ben) && ben.sees(ada) && ada.hears(ben) && ben.hears(ada));
   expectShortGaps(ada, ben, [&] { plugIn(tunnel); });
-  expectShortGaps(ada, ben, [&] { prefer(wiFi); });  // with the same addresses as before
+  // With the same addresses as before. The router answers each muting, also just before anybody is told of the change.
+  expectShortGaps(ada, ben, [&] {
+    prefer(wiFi);
+    for (int i = 0; i < 10; ++i) {
+      ada.tell(i % 2 == 0 ? "microphone off" : "microphone on");
+      std::this_thread::sleep_for(20ms);
+    }
+  });
 }
 
 TEST_P(ChangeOfNetwork, AMeetingBeginsThroughATunnelThatDropsLongPackets) {

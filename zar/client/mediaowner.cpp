@@ -105,18 +105,23 @@ void ZarMediaOwner::networkChanged() {
 void ZarMediaOwner::watchPaths() {
   const auto loss = std::make_shared<PathLoss>();
   for (const auto& known : ZarClientMediaSessionGetConnectionPaths(*session_))
-    if (known.path) pathWatch_->add(known.path->localBase.host, known.path->remote.host, loss);
-  const std::lock_guard guard(lock_);
+    if (known.path) loss->paths.emplace_back(known.path->localBase.host, known.path->remote.host);
+  std::unique_lock guard(lock_);
+  // Each answer of the far end reports them again, perhaps when they are lost and nobody has asked for that yet.
+  if (loss->paths == pathLoss_->paths) return;
   pathLoss_ = loss;
+  guard.unlock();
+  for (const auto& [local, remote] : loss->paths) pathWatch_->add(local, remote, loss);
 }
 
 /// True once for each loss of a path that sends into the void, and as long as another is missing.
 bool ZarMediaOwner::hasLostPath() {
   std::unique_lock guard(lock_);
-  const auto loss = pathLoss_;
+  const bool isLost = pathLoss_->isLost;
+  if (isLost) pathLoss_ = std::make_shared<PathLoss>();  // those that are found next may be the same
   guard.unlock();
   // A path that needs a connection, such as one through a relay, is lost already when its address is gone for a moment.
-  return loss->isLost.exchange(false) ||
+  return isLost ||
          std::ranges::any_of(ZarClientMediaSessionGetConnectionPaths(*session_),
                              [](const ZarMediaConnectionPath& known) { return !known.pending && !known.path; });
 }

@@ -122,6 +122,7 @@ class ZarMediaOwner : public ZarLocalSourceListener,
  private:
   struct PathLoss final : ZarAddressWatch::Listener {
     void addressLost() override { isLost = true; }
+    std::vector<std::pair<std::string, std::string>> paths;  // from host to host
     std::atomic<bool> isLost = false;
   };
 
