@@ -241,6 +241,7 @@ TEST(TcpTransport, AFarewellOutlastsAGapOfTheNetwork) {
   auto connection = transport->createSocket({transport, "", 0, nullptr})->connect(listener.socket->localAddress());
   const auto recorder = std::make_shared<Recorder>();
   connection->start(recorder);
+  ASSERT_TRUE(waitFor([&] { return recorder->told() == "connected "; }));
   const auto peer = listener.first();
   const std::string farewell(300 << 10, 'x');  // more than arrives before the peer reads
   EXPECT_TRUE(connection->send(farewell));
