@@ -192,6 +192,12 @@ std::optional<ZarPortalJoinRequest> prepareSignalling(Locked& s) {
   return request;
 }
 
+/// Whether `switchRoute` would help. Without a network the other route is no better.
+bool maySwitchRoute(Locked& s) {
+  const auto& router = s->call.router;
+  return ZarPortalSessionStateIsInCall(s->state) && router && !router->wasRetried && !s->network.addresses.empty();
+}
+
 /// Changes to the other route to the router. That is done once in each join.
 bool switchRoute(Locked& s) {
   auto& router = s->call.router;
@@ -356,8 +362,7 @@ bool ZarPortalSessionTerminate(Session& session, bool mayRetry) {
     ZAR_PORTAL_LOG(Error, "PortalSession rejected terminate command as we have lost connectivity to the backend");
     return false;
   }
-  const bool hasNetwork = !s->network.addresses.empty();  // or else the other route is no better
-  const bool retries = mayRetry && hasNetwork && ZarPortalSessionStateIsInCall(s->state) && switchRoute(s);
+  const bool retries = mayRetry && maySwitchRoute(s) && switchRoute(s);
   ZAR_PORTAL_LOG(Warning, "DuzevArazov connection failure received. %s retry using ReravEdaza",
                  retries ? "May" : "Will not");
   retries ? duringCall(s, connectToRouter) : leave(s);
@@ -371,9 +376,7 @@ bool ZarPortalSessionIsRouterProxied(Session& session) {
 
 bool ZarPortalSessionMayTryRelay(Session& session) {
   Locked s(session);
-  const auto& router = s->call.router;
-  const bool hasRelay = !s->user.relay.host.empty(), hasNetwork = !s->network.addresses.empty();
-  return router && router->route == Route::Direct && !router->wasRetried && hasRelay && hasNetwork;
+  return maySwitchRoute(s) && s->call.router->route == Route::Direct && !s->user.relay.host.empty();
 }
 
 ZarPortalEntity ZarPortalSessionGetConferenceEntity(Session& session) { return Locked(session)->call.room; }
