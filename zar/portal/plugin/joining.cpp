@@ -311,9 +311,11 @@ bool ZarPortalMembership::joinRequested(const ZarPortalJoinRequest& request) {
   // Under the lock, so that these can't overwrite newer capabilities. Before the initiate they are only stored.
   if (localCapabilities_) ZarScipSessionSetLocalCapabilities(*session, *localCapabilities_);
   ZarScipSessionListener listener = sessionListener(service, request);
-  clock_->callAt(clock_->now() + kDirectLimit, inAttempt(&Self::onDirectLimit));
+  auto directLimit = inAttempt(&Self::onDirectLimit);
   guard.unlock();
-  return ZarScipSessionSendInitiate(*session, std::move(listener));
+  if (!ZarScipSessionSendInitiate(*session, std::move(listener))) return false;
+  clock_->callAt(clock_->now() + kDirectLimit, std::move(directLimit));
+  return true;
 }
 
 void ZarPortalMembership::endMedia(Cause cause) {
