@@ -49,7 +49,6 @@ void Capture::setMicrophoneDevice(const MicDeviceInfo& mic) {
     const std::lock_guard lock(mutex_);
     if (std::exchange(mic_, mic) == mic) return;
     ++recordings_;  // so that the loss of the one before doesn't change the choice
-    heard_ = 0;     // and when it can't be opened, that is told as at the start
   }
   reopen();
 }
@@ -82,7 +81,8 @@ bool Capture::reopen() {
     recording = microphones_->record(mic, onSamples, onLost);
   } catch (const std::exception& e) {
     const auto* const failure = dynamic_cast<const TranslationFailure*>(&e);
-    replace(number, failure ? failure->reason : KT_REASON_MICROPHONE_NOT_OPENED);
+    const auto reason = failure ? failure->reason : KT_REASON_MICROPHONE_NOT_OPENED;
+    mic.deviceId.empty() ? replace(number, reason) : fail(number, reason);  // a choice in vain is told
     return false;
   }
   const std::lock_guard again(mutex_);

@@ -549,6 +549,10 @@ TEST_P(RecognitionTest, GoesOnWithAnotherMicrophoneWhenOneIsUnpluggedInTheMiddle
   microphones->lose();
   microphones->lose("another");
   expectToBeHeard(from, 400, "another");
+  speaker->changeTranslationMicrophone("", "going");  // the meeting has it for a moment, and the application follows
+  ASSERT_TRUE(waitFor([&] { return microphones->isOpen("going"); }));
+  microphones->lose("going");
+  expectToBeHeard(from, 450, "another");
   speaker->changeTranslationMicrophone("a name", "mic");  // it is back
   expectToBeHeard(from, 500);
   ASSERT_FALSE(speakerSink->heard("failed"));
