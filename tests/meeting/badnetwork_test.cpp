@@ -238,11 +238,12 @@ TEST_P(NarrowLine, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   ada.tell("preset 1");  // 1280 x 720 at 30
   ben.tell("camera off");
   const auto height = [&] { return ben.look().streams["Ada's camera"].height; };
+  constexpr double kCamera = 1400;  // kbit/s at least; for a while afterwards it has 540 lines, which take less
   double full = 0;
   if (kHasFigures) {
     stalls.take();
     const bool isFull =
-        eventually([&] { return height() == 720 && (full = sentRate(2s)) > 1400; }, test::kSizePatience);
+        eventually([&] { return height() == 720 && (full = sentRate(2s)) > kCamera; }, test::kSizePatience);
     if (!isFull && stalls.take() > kHopelessStall) GTEST_SKIP() << "the machine is too busy to tell";
     ASSERT_TRUE(isFull) << full;
   }
@@ -271,7 +272,7 @@ TEST_P(NarrowLine, TheRateFollowsAndReturnsWhileTheSoundGoesOn) {
   link().change(kWide);
   stalls.take();
   const auto widened = steady_clock::now();
-  const bool isBack = eventually([&] { return sentRate(1s) > 0.8 * full; }, 30s);
+  const bool isBack = eventually([&] { return sentRate(1s) > 0.8 * kCamera; }, 30s);
   report(isBack ? "the rate is back after" : "the rate isn't back after", steady_clock::now() - widened);
   if (!isBack && stalls.take() > kHopelessStall) GTEST_SKIP() << "the machine is too busy to tell";
   EXPECT_TRUE(isBack);
