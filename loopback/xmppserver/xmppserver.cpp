@@ -5,6 +5,7 @@
 #include <cctype>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <stdexcept>
 
 #include "base/bytes/base64.h"
@@ -105,7 +106,10 @@ XmppServer::XmppServer(const Credentials& certificate, const Settings& settings)
 XmppServer::~XmppServer() = default;
 
 bool XmppServer::start(const std::string& configuration) {
-  ports_ = {platform::freePort(), platform::freePort(), platform::freePort(), platform::freePort()};
+  std::set<std::uint16_t> ports;  // since a port that is free may be found again
+  while (ports.size() < 4) ports.insert(platform::freePort());
+  auto next = ports.begin();
+  ports_ = {.wss = *next++, .ws = *next++, .xmpp = *next++, .component = *next};
   const auto line = [](const char* name, std::uint16_t port) {
     return std::string(name) + "_ports = { " + std::to_string(port) + " }\n";
   };
